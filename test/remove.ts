@@ -1,6 +1,21 @@
 import { rmSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
+import { until } from './until.js'
 
 /** Deletes a test's folder, even if something is still being written into it. */
 export function remove(folder: string): void {
   rmSync(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 })
+}
+
+/**
+ * Like `remove`, for folders in which the test's own process is still writing. Windows deletes no open file, and
+ * while `remove` waits, nothing can be closed.
+ */
+export async function removeOnceClosed(folder: string): Promise<void> {
+  await until(() =>
+    rm(folder, { recursive: true, force: true }).then(
+      () => true,
+      () => false,
+    ),
+  )
 }

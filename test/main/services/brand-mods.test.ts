@@ -9,9 +9,10 @@ import * as brandPayloads from '#app/main/services/brand-payloads.js'
 import * as instances from '#app/main/services/instances.js'
 import { paths } from '#app/main/services/paths.js'
 import * as stats from '#app/main/services/stats/index.js'
+import { dropConnections } from '#app/main/util/http/index.js'
 import type { LoaderRecord } from '#app/shared/records/loader.js'
 import type { BrandModsEvent, ReleaseEvent } from '#app/shared/records/server-mods.js'
-import { remove } from '../../remove.js'
+import { remove, removeOnceClosed } from '../../remove.js'
 import { startWorld } from '../../world/file-server.js'
 import { jar } from '../../world/jar.js'
 import { bodyOf, type PublishedMod, playReleases, RELEASES } from '../../world/release-channel.js'
@@ -27,10 +28,10 @@ const events: (BrandModsEvent | ReleaseEvent)[] = []
 serverMods.on(event => events.push(event))
 brandPayloads.on(event => events.push(event))
 after(() => world.close())
-beforeEach(() => {
+beforeEach(async () => {
   rmSync(paths.files.brandMods, { force: true })
   rmSync(paths.files.brandPayloads, { force: true })
-  rmSync(paths.cache, { recursive: true, force: true })
+  await removeOnceClosed(paths.cache)
   serverMods.init()
   brandPayloads.init()
   world.route(`${RELEASES}/*`, { status: 404 })
@@ -174,7 +175,7 @@ test('if the file server hangs, the game starts soon, with the newest release th
   assert.equal(named('release-delivered').length, 0, 'the game gets it right now')
 
   // As after "Clear cache".
-  rmSync(paths.cache, { recursive: true })
+  await removeOnceClosed(paths.cache)
   playReleases(world, [{ ...old, id: 'q2' }, old])
   world.route(`${RELEASES}/files/*`, { breaks: { how: 'stall' } })
   for (const file of ['q1', 'q2']) world.route(`${RELEASES}/files/${file}`, { breaks: { how: 'stall' } })
@@ -188,6 +189,9 @@ test('if the file server hangs, the game starts soon, with the newest release th
     assert.deepEqual(readdirSync(dir), before)
   }
   assert.ok(Number(waits[0]) < 8000 && Number(waits[1]) < 3000, String(waits))
+  // Otherwise, the downloads would go on.
+  for (const file of ['*', 'q1', 'q2']) world.route(`${RELEASES}/files/${file}`, { status: 404 })
+  dropConnections()
 })
 
 const MIXIN = 'Mixin apply failed'

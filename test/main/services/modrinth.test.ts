@@ -145,7 +145,8 @@ test('a download that ends after its instance was removed or changed is not inst
   const address = `${CATALOGUE_FILES}/data/SLOW/versions/vSLOW/slow-2.0%2Bmc1.21.11.jar`
   const cases: [RegExp, change: (id: string) => unknown][] = [
     [/another version now/, id => instances.update(id, { version: '1.20.1', loader: null })],
-    [/doesn’t exist any more/, id => instances.remove(id, true)],
+    // Windows deletes no folder in which a file is being written.
+    [/doesn’t exist any more/, id => instances.remove(id, process.platform !== 'win32')],
   ]
   for (const [expected, change] of cases) {
     const { id, dir } = instanceFor('1.21.11', 'fabric')

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { createPrivateKey } from 'node:crypto'
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, afterEach, before, describe, test } from 'node:test'
@@ -27,7 +27,7 @@ import { setDataFolder } from '#app/platform/folders.js'
 import { closeAllSecond } from '#app/platform/second-window.js'
 import type { LoginFlowEvent } from '#app/shared/records/accounts.js'
 import { lightBrowser } from '../../../light-browser.js'
-import { remove } from '../../../remove.js'
+import { removeOnceClosed } from '../../../remove.js'
 import { until } from '../../../until.js'
 import { startWorld } from '../../../world/file-server.js'
 import { browserSwitches } from '../../../world/names.js'
@@ -65,11 +65,7 @@ after(async () => {
   accounts.shutdown()
   saveAll()
   await world.close()
-  // Windows deletes no folder in which a file is still being written.
-  await until(
-    () => !readdirSync(folder, { recursive: true }).some(name => /\.(part|tmp)$/.test(String(name))),
-  )
-  remove(folder)
+  await removeOnceClosed(folder)
 })
 afterEach(() => {
   for (const { id } of accounts.list().accounts) accounts.remove(id)

@@ -12,7 +12,7 @@ import * as launch from '#app/main/services/minecraft/launch/launch.js'
 import { paths } from '#app/main/services/paths.js'
 import * as settings from '#app/main/services/settings.js'
 import * as stats from '#app/main/services/stats/index.js'
-import { remove } from '../../../../remove.js'
+import { removeOnceClosed } from '../../../../remove.js'
 import { until } from '../../../../until.js'
 import { specFor } from './spec.js'
 
@@ -23,7 +23,7 @@ after(async () => {
   await launch.shutdown()
   settings.get().flush()
   instances.flush()
-  remove(root)
+  await removeOnceClosed(root)
 })
 
 test('a game goes on without its launcher, and the next one finds it and cleans up after it', async () => {
