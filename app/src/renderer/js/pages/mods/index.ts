@@ -1,6 +1,6 @@
 import type { PageContext, PageView } from '../../app/context.js'
 import { sharersOf } from '../../app/instances.js'
-import { instance } from '../../app/state.js'
+import { attempt, instance } from '../../app/state.js'
 import {
   button,
   emptyState,
@@ -34,7 +34,7 @@ import { type Look, toolbar } from './toolbar.js'
 const LATEST_LOOK = 500
 
 export function mount(host: HTMLElement, context: PageContext): PageView {
-  const { store, ui, go } = context
+  const { api, store, ui, go } = context
   const look: Look = { search: '', filter: 'all', view: 'grid' }
   const mods = installedMods(context, render)
   const browse = () => openModBrowser(context, { installed: mods.load, flagged: ui.flagSummary })
@@ -51,10 +51,12 @@ export function mount(host: HTMLElement, context: PageContext): PageView {
       if (selected) return ui.instanceManager(selected)
     },
   })
+  /** Server mods that are switched off stay in the folder until the next start. */
+  let areServerModsOff = false
   const installing = el('div', { class: 'mods__installing' })
   const total = el('strong')
   const looked = el('span', {
-    dataset: { tip: 'Pelto SMP keeps them up to date. You’ll find them in the settings.' },
+    dataset: { tip: 'They belong to Pelto SMP. You’ll find them in the settings.' },
   })
   const shared = el('span')
   const summary = el('p', { class: 'mods__summary', role: 'status' }, [total, looked, shared])
@@ -95,10 +97,8 @@ export function mount(host: HTMLElement, context: PageContext): PageView {
     const sharers = selected && sharersOf(selected)
     // Only what changes is written, because screen readers read it out.
     setText(total, stats ? `${formatCount(stats.count, 'mod')} · ${formatBytes(stats.bytes, 0)}` : '')
-    setText(
-      looked,
-      managed > 0 ? ` and ${formatCount(managed, 'server mod')} that the launcher looks after` : '',
-    )
+    const fate = areServerModsOff ? 'removes when you next play' : 'looks after'
+    setText(looked, managed > 0 ? ` and ${formatCount(managed, 'server mod')} that the launcher ${fate}` : '')
     setText(
       shared,
       sharers ? `. The same mods as in ${sharers}: what you change here counts there, too.` : '',
@@ -171,6 +171,13 @@ export function mount(host: HTMLElement, context: PageContext): PageView {
     })
   }
 
+  async function readServerMods(): Promise<void> {
+    const status = await attempt(api.brand.status(), { silent: true })
+    if (!status.ok) return
+    areServerModsOff = status.value.mods.disabled
+    renderSummary()
+  }
+
   function renderInstance(): void {
     const name = instance()?.name
     setLabel(instanceButton, name ?? 'No instance')
@@ -211,6 +218,7 @@ export function mount(host: HTMLElement, context: PageContext): PageView {
   const isCurrent = mods.stats !== null && mods.stats.files === store.state.mods.files
   if (isCurrent) requestIdleCallback(() => void mods.load(), { timeout: LATEST_LOOK })
   else void mods.load()
+  void readServerMods()
   const stops = [
     store.subscribe('modProgress', renderInstalling),
     store.subscribe('instances', renderInstance),
