@@ -114,7 +114,10 @@ test('the services get nothing that the player hasn’t agreed to', async () => 
   await launcher.reads('.play__sub', 'MC 26.2', LIMIT_MS)
   await launcher.click(PLAY)
   await launcher.reads('.toast', 'The game has crashed', LIMIT_MS)
-  await launcher.clickButton('What to try', '.toast')
+  // Not with the pointer: the message moves as soon as the one for a badge has gone.
+  await launcher.evaluate(
+    `[...document.querySelectorAll('.toast .btn')].find(node => node.innerText === 'What to try').click()`,
+  )
   await launcher.waitFor(`document.querySelector('.modal:not([data-leaving]) .modal__foot')`)
   await launcher.evaluate(
     `[...document.querySelectorAll('.modal .btn')].find(node => node.innerText === 'Open the log').click()`,
