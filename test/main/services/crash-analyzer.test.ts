@@ -281,6 +281,31 @@ J 312 c2 org.wolfpack.Howl.run()V (8 bytes)
       ],
       ['the game itself', crashReport('Rendering screen', trace(NPE)), []],
       [
+        'a mod whose landscape the game doesn’t know, told before the report',
+        gameLog(`${line('ERROR', 'Registry loading errors:', 'Worker-Main-4')}
+>> Errors in element lantern:glowing_valley:
+${crashReport('x', 'java.lang.IllegalStateException: Failed to load registries due to above errors')}`),
+        ['lantern'],
+      ],
+      [
+        'a mod that reaches for what Java has closed off',
+        crashReport(
+          'x',
+          trace('java.lang.reflect.InaccessibleObjectException: Unable to make field accessible', [
+            'com.lantern.Glow.on',
+          ]),
+        ),
+        ['lantern'],
+      ],
+      [
+        'a file that another program holds, whoever wanted it',
+        crashReport(
+          'x',
+          'java.io.FileNotFoundException: a.txt (Accès refusé)\n\tat java.io.FileOutputStream.open0(Native Method)\n\tat com.lantern.Glow.on(Glow.java:1)',
+        ),
+        [],
+      ],
+      [
         'a full memory, whoever asked last',
         crashReport('x', trace('java.lang.OutOfMemoryError: Java heap space', ['dev.alex.create.A.b'])),
         [],
@@ -528,14 +553,20 @@ ${trace(NPE, ['com.lantern.Glow.on'])}\n${line('INFO', 'Starting integrated mine
     const cases: [log: string, setup: Partial<Setup>, first: RegExp, actions: (string | undefined)[]][] = [
       [memory, {}, /^Raise the maximum under Settings › Java/, ['java-settings', undefined, undefined]],
       [memory, { memory: 'instance' }, /of this instance/, ['edit-instance', undefined, undefined]],
+      [
+        memory,
+        { memory: 'instance-options', mods: 0 },
+        /-Xmx.*of this instance/,
+        ['edit-instance', undefined],
+      ],
       [memory, { memory: 'game-options', mods: 0 }, /-Xmx.*Settings › Game/, ['game-settings', undefined]],
       [unknown, { mods: 0 }, /downloads missing/, ['check-files']],
       [unknown, { mods: 0, serverMods: 'on' }, /Switch them off/, ['server-mods', 'check-files']],
       [
         refused,
-        { options: 'game-settings' },
-        /^Empty them under Settings › Game/,
-        ['game-settings', 'check-files'],
+        { options: ['java-settings', 'edit-instance'] },
+        /^Empty those under Settings › Java/,
+        ['java-settings', 'edit-instance', 'check-files'],
       ],
       [refused, { hasOwnJava: true }, /Choose Java for me/, ['java-settings']],
     ]
@@ -543,7 +574,7 @@ ${trace(NPE, ['com.lantern.Glow.on'])}\n${line('INFO', 'Starting integrated mine
       const setup: Setup = {
         memory: 'settings',
         hasOwnJava: false,
-        options: null,
+        options: [],
         mods: 9,
         serverMods: 'none',
         ...own,
@@ -559,7 +590,7 @@ ${trace(NPE, ['com.lantern.Glow.on'])}\n${line('INFO', 'Starting integrated mine
     const quests = { ...mod('pelto-quests', 'Pelto Quests'), isServerMod: true as const }
     const log = crashReport('x', trace(NPE, ['smp.pelto.quests.Board.open']))
     const { suspects, fixes } = analyse(log, [...MODS, quests], {
-      setup: { memory: 'settings', hasOwnJava: false, options: null, mods: 9, serverMods: 'on' },
+      setup: { memory: 'settings', hasOwnJava: false, options: [], mods: 9, serverMods: 'on' },
     })
     assert.deepEqual([suspects[0]?.isServerMod, fixes[0]?.action], [true, 'server-mods'])
   })
@@ -613,6 +644,14 @@ net.fabricmc.loader.impl.FormattedException: Some of your mods are incompatible!
         /^Part of a world/,
       ],
       [crashReport('x', trace('java.util.zip.ZipException: zip END header not found')), /file is damaged/],
+      [
+        'Exception in thread "main" java.lang.IllegalStateException: duplicate ASM classes found on classpath: a.jar, b.jar',
+        /two versions of a library/,
+      ],
+      [
+        'Exception in thread "main" jdk.internal.agent.AgentConfigurationError: java.rmi.server.ExportException: Port already in use: 9010',
+        /port in your Java options/,
+      ],
       [
         crashReport('x', trace('java.lang.OutOfMemoryError: Requested array size exceeds VM limit')),
         /far too/,
@@ -732,6 +771,16 @@ ${line('INFO', 'Stopping!')}`),
     }
   })
 
+  it('names the mod with a damaged file, which Java doesn’t tell', () => {
+    const damaged = { ...mod('lantern', 'Lantern'), error: 'It ends too soon.' }
+    const log = 'Exception in thread "main" java.util.zip.ZipException: zip END header not found'
+    const { suspects } = analyse(log, [...MODS.slice(0, 3), damaged, { ...damaged, enabled: false }])
+    assert.deepEqual(
+      suspects.map(({ name, why }) => [name, why]),
+      [['Lantern', 'Its file is damaged']],
+    )
+  })
+
   it('names the files of two versions of a mod, which have the same name', () => {
     const newer = mod('lantern', 'Lantern')
     const files = ['lantern-0.9.jar', newer.fileName]
@@ -763,6 +812,17 @@ ${line('INFO', 'Stopping!')}`),
       ['java.util.zip.ZipException: Not in GZIP format', 'broken-world'],
       ['java.lang.NoSuchMethodError: void org.oil.Api.pour()', 'stale-method'],
       ['java.lang.UnsatisfiedLinkError: Failed to locate library: lwjgl.dll', 'blocked-library'],
+      ['java.net.BindException: Address already in use: bind', 'port-in-use'],
+      ['java.nio.file.InvalidPathException: Illegal char <?> at index 9: C:\\Home\\???', 'unreadable-path'],
+      [
+        'java.lang.IllegalAccessError: class a.B cannot access class sun.c.D because module java.base does not export sun.c to it',
+        'jvm-start-failure',
+      ],
+      ['java.lang.RuntimeException: Mixin transformation of net.minecraft.class_7 failed', 'mixin-failure'],
+      [
+        'java.lang.NoSuchFieldError: a\n\tat net.optifine.Config.a(Config.java:1)\n\tat org.embeddium.sodium.World.b(World.java:2)',
+        'optifine-conflict',
+      ],
       // Messages from the system are in the player's language.
       [
         'java.io.FileNotFoundException: D:\\options.txt (Accès refusé)\n\tat java.base/java.io.FileOutputStream.open0(Native Method)',

@@ -54,6 +54,9 @@ const LAST_WORDS = 3
 /** The file and name of a mixin that couldn't be applied, or else the class that it should have changed. */
 const FAILED_MIXIN = /\bMixin (?:\[([^\s\]]+:[\w.$]+)|transformation of ([\w.$]+) failed)/
 
+const SEE_ABOVE = /\bFailed to load registries due to\b/
+const ERROR_LIST = /\/ERROR\].*: Registry loading errors:/
+
 /**
  * A mod failed to start. The game goes on for a moment without it, and breaks in the first mod that notices.
  */
@@ -200,10 +203,13 @@ function errorsIn(entries: readonly string[][]): string[] {
 }
 
 /**
- * Adds the reason why a mixin couldn't be applied. It is logged in a separate entry before the crash, and
- * names the mod that was in the way.
+ * Adds the reason if it was logged in a separate entry before the crash: why a mixin couldn't be applied, with the
+ * mod that was in the way, or what the game didn't know of the landscapes that mods add.
  */
 function withReason(trace: string[], entries: readonly string[][]): string[] {
+  const listed =
+    trace.some(line => SEE_ABOVE.test(line)) && entries.findLast(([line = '']) => ERROR_LIST.test(line))
+  if (listed) return [...listed, ...trace]
   const failed = trace.flatMap(line => FAILED_MIXIN.exec(line)?.slice(1) ?? []).filter(Boolean)
   const mixin = failed.find(name => name.includes(':')) ?? failed.map(name => `-> ${name}:`)[0]
   const reason = mixin && entries.find(entry => entry !== trace && entry[0]?.includes(mixin))

@@ -1,14 +1,16 @@
 /** Chooses the advice that fits the player's own setup, and names the place that counts. */
 import type { CrashCure, CrashFix } from '../../../shared/records/crash.js'
 
+export type PlaceOfOptions = 'java-settings' | 'game-settings' | 'edit-instance'
+
 /** What the player has set up, as far as it decides what helps. */
 export interface Setup {
   /** Who decides how much memory the game may use. */
-  memory: 'settings' | 'instance' | 'java-options' | 'game-options'
+  memory: 'settings' | 'instance' | 'java-options' | 'game-options' | 'instance-options'
   /** The player has chosen the Java, not the launcher. */
   hasOwnJava: boolean
-  /** Where the player's own Java options are, if there are any. */
-  options: 'java-settings' | 'game-settings' | null
+  /** All places with the player's own Java options that the game gets. */
+  options: readonly PlaceOfOptions[]
   /** Number of the player's mods that are on and may be to blame, without the Fabric API. */
   mods: number
   /** Whether the server's own mods load. The launcher switches them off by itself if one seems to crash the game. */
@@ -19,27 +21,27 @@ export interface Setup {
 export const ANY_SETUP: Setup = {
   memory: 'settings',
   hasOwnJava: false,
-  options: null,
+  options: [],
   mods: 2,
   serverMods: 'none',
 }
 
 /** Where the maximum is, for sentences such as "Raise the maximum …", and what opens that place. */
-export const MEMORY: Readonly<
-  Record<Setup['memory'], { place: string; action: 'edit-instance' | 'java-settings' | 'game-settings' }>
-> = {
+export const MEMORY: Readonly<Record<Setup['memory'], { place: string; action: PlaceOfOptions }>> = {
   settings: { place: 'under Settings › Java', action: 'java-settings' },
   instance: { place: 'of this instance, which has its own', action: 'edit-instance' },
   'java-options': { place: 'in your own option “-Xmx” under Settings › Java', action: 'java-settings' },
   'game-options': { place: 'in your own option “-Xmx” under Settings › Game', action: 'game-settings' },
+  'instance-options': { place: 'in the option “-Xmx” of this instance', action: 'edit-instance' },
 }
-const OPTIONS = {
+const OPTIONS: Readonly<Record<PlaceOfOptions, string>> = {
   'java-settings': 'under Settings › Java',
   'game-settings': 'under Settings › Game',
-} as const
+  'edit-instance': 'of this instance',
+}
 
 export function curesFor(cures: readonly CrashCure[], setup: Setup): CrashFix[] {
-  return cures.filter(cure => fits(cure, setup)).map(cure => placed(cure, setup))
+  return cures.filter(cure => fits(cure, setup)).flatMap(cure => placed(cure, setup))
 }
 
 function fits({ if: condition }: CrashCure, setup: Setup): boolean {
@@ -59,17 +61,21 @@ function fits({ if: condition }: CrashCure, setup: Setup): boolean {
     case 'launchers-java':
       return !setup.hasOwnJava
     case 'own-options':
-      return setup.options !== null
+      return setup.options.length > 0
     default:
       return true
   }
 }
 
-function placed({ label, detail, action, place }: CrashCure, { memory, options }: Setup): CrashFix {
-  const fix = { label, detail, ...(action && { action }) }
-  if (place === 'memory') {
-    return { label, detail: detail.replace('{place}', MEMORY[memory].place), action: MEMORY[memory].action }
+/** Options may be in several places. Each of them gets its own button. */
+function placed({ label, detail, action, place }: CrashCure, { memory, options }: Setup): CrashFix[] {
+  if (place === 'options') {
+    return options.map((action, index) => ({
+      label: index === 0 ? label : `Clear those ${OPTIONS[action]}, too`,
+      detail: detail.replace('{place}', OPTIONS[action]),
+      action,
+    }))
   }
-  if (place !== 'options' || !options) return fix
-  return { label, detail: detail.replace('{place}', OPTIONS[options]), action: options }
+  if (place !== 'memory') return [{ label, detail, ...(action && { action }) }]
+  return [{ label, detail: detail.replace('{place}', MEMORY[memory].place), action: MEMORY[memory].action }]
 }

@@ -8,6 +8,8 @@ export interface SuspectMod
     ListedMod,
     'fileName' | 'displayName' | 'loader' | 'flagged' | 'enabled' | 'modId' | 'modified' | 'requires'
   > {
+  /** Why its file can't be read, if it's damaged. */
+  error?: ListedMod['error']
   isServerMod?: true
   /** The game also crashed without it. */
   isInnocent?: boolean
@@ -87,6 +89,11 @@ export class Directory {
     const lower = text.toLowerCase()
     if (!lower.includes('.jar')) return []
     return [...this.#jars].flatMap(([jar, mod]) => (lower.includes(jar) ? [mod] : []))
+  }
+
+  /** The mods that load although their files can't be read. */
+  damaged(): SuspectMod[] {
+    return [...this.#jars.values()].filter(({ enabled, error }) => enabled && error)
   }
 
   /** A mod's list of mixins is named after the mod, often with something added before or after. */

@@ -1,7 +1,7 @@
 /** What the launcher says about each kind of crash that is known more closely than by its rule. */
 import type { CrashAnalysis, CrashCure } from '../../../shared/records/crash.js'
 import { GRAPHICS_FULL } from './java-errors.js'
-import { NEWER_WORLD, TOO_LARGE } from './recognise.js'
+import { CLOSED_OFF, NEWER_WORLD, PORT_OF_JAVA, TOO_LARGE, TWO_LIBRARIES } from './recognise.js'
 import { CHECK_FILES, CLEAR_OPTIONS, FIND_MOD, LAUNCHERS_JAVA, WITHOUT_SERVER_MODS } from './rules.js'
 
 export interface Verdict extends Pick<CrashAnalysis, 'title' | 'cause' | 'confidence'> {
@@ -97,7 +97,8 @@ const CARD_FULL: Verdict = {
 }
 
 /** A method of the game that is gone. The places of its arguments come after the bracket. */
-const OF_GAME = /NoSuchMethodError: [^(]*(?<![\w./])net[./]minecraft[\w$./<>]*\(/
+const OF_GAME =
+  /NoSuchMethodError: [^(]*(?<![\w./])net[./]minecraft[\w$./<>]*\(|ClassChangeError: Found (?:class|interface) net\.minecraft\./
 const OLD_MOD: Verdict = {
   title: 'A mod doesn’t fit this game version',
   cause: 'It called something that this version of the game doesn’t have.',
@@ -275,6 +276,34 @@ const WRONG_JAVA: Verdict = {
   ],
 }
 
+const LIBRARY_TWICE: Verdict = {
+  title: 'The game has two versions of a library',
+  cause: 'Java options or a damaged mod loader can do that. Your mods aren’t to blame.',
+  confidence: 'high',
+  fixes: [
+    CLEAR_OPTIONS,
+    {
+      label: 'Update the mod loader',
+      detail: 'The launcher installs the newest Fabric for your game version, with its libraries.',
+      action: 'update-loader',
+    },
+    CHECK_FILES,
+  ],
+}
+
+const OPTION_WANTS_PORT: Verdict = {
+  title: 'Another program uses the port in your Java options',
+  cause: 'One of the options lets other programs watch the game, over a network port that is already taken.',
+  confidence: 'high',
+  fixes: [
+    CLEAR_OPTIONS,
+    {
+      label: 'Close any game still running',
+      detail: 'If you can’t see its window, restart the computer.',
+    },
+  ],
+}
+
 /** Errors of which more is known than of others of their kind. */
 export const SPECIAL: readonly [rule: string, error: RegExp, verdict: Verdict][] = [
   ['insufficient-memory', NO_ROOM, COMPUTER_FULL],
@@ -284,18 +313,17 @@ export const SPECIAL: readonly [rule: string, error: RegExp, verdict: Verdict][]
   ['graphics-driver', TOO_LARGE, PICTURES_TOO_LARGE],
   [
     'graphics-driver',
-    /not appear to support OpenGL|Pixel format not accelerated|profile is unavailable/,
+    /not appear to support OpenGL|Pixel format not accelerated|profile is unavailable|requested OpenGL version|No OpenGL context/,
     NO_DRIVER,
   ],
   ['stale-method', OF_GAME, OLD_MOD],
+  ['blocked-library', TWO_LIBRARIES, LIBRARY_TWICE],
+  ['port-in-use', PORT_OF_JAVA, OPTION_WANTS_PORT],
   ['broken-world', NEWER_WORLD, FROM_NEWER_GAME],
   ['broken-world', /\bchunk\b|\.mca\b/i, DAMAGED_PLACE],
   ['mod-load-error', /zip\.ZipException/, DAMAGED_MOD],
-  [
-    'jvm-start-failure',
-    /AppClassLoader cannot be cast|InaccessibleObjectException|UnsupportedClassVersionError|\(java\)/,
-    WRONG_JAVA,
-  ],
+  ['jvm-start-failure', /UnsupportedClassVersionError|\(java\)/, WRONG_JAVA],
+  ['jvm-start-failure', CLOSED_OFF, WRONG_JAVA],
 ]
 export const NO_CRASH: Verdict = {
   title: 'No crash found',

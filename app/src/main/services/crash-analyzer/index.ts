@@ -14,7 +14,7 @@ import { verdictOf } from './verdict.js'
 
 export { CRASH_BANNER } from './context.js'
 export { startsReport } from './crash-lines.js'
-export { MEMORY, type Setup } from './cures.js'
+export { MEMORY, type PlaceOfOptions, type Setup } from './cures.js'
 export { crashExcerpt, namesIn } from './excerpt.js'
 export { RULES } from './rules.js'
 export { toShareText } from './share-text.js'

@@ -42,7 +42,7 @@ const SENTENCES: readonly RegExp[] = [
   /\bMod ([a-z]\S*) (?:requires|only supports|is incompatible with) .+/,
   /(?<![\w-])([a-z][\w-]*) (?:requires|depends on|conflicts with|breaks) \{.+/,
   /\bmod .{1,80}\((\w[\w-]*)\) (?:requires mods |requires \[|does not wish to run in ).+/i,
-  /\bThe mod (\S+) \(.{1,80}\) requires mods .+/,
+  /\b(?:The mod|Mod) (\S+) \(.{1,80}?\) requires (?:mods |\[).+/,
   /\bMissing language \S+ version .+ wanted by .+/,
   /\b(?:Mod )?File \S.* needs language provider .+/,
   // With the mod's title instead of its id.

@@ -25,6 +25,16 @@ const ABOUT_MOD = /^\s*(?:-- MOD |Mod File:|Failure message:|Exception message:|
 export const BY_PLAYER = /Manually triggered debug crash/
 /** A picture doesn't fit into the largest one that the graphics card takes. */
 export const TOO_LARGE = /\bUnable to fit: /
+/** Old loaders, or old mods, want what newer versions of Java don't give them. */
+export const CLOSED_OFF =
+  /InaccessibleObjectException|AppClassLoader cannot be cast|because module java\.\w+ does not (?:export|open) /
+/** The game was given two versions of the same library. */
+export const TWO_LIBRARIES =
+  /\bduplicate [\w ]{1,40} classes found on classpath|\bModule named \S+ was already on the JVMs module path/
+/** Java itself opens a port only if an option tells it to. */
+export const PORT_OF_JAVA = /\bbind failed: |\bPort already in use: /
+/** The letters of a path are lost where the system's older programs don't know them. */
+const LOST_LETTERS = /InvalidPathException: (?:Malformed input|Illegal char <\?>)/
 export const NEWER_WORLD = /saved with newer version of minecraft/i
 /** Errors that the rules don't know or would misread. The first one found decides. */
 const MEANINGS: readonly [words: RegExp, rule: string][] = [
@@ -32,12 +42,13 @@ const MEANINGS: readonly [words: RegExp, rule: string][] = [
   [TOO_LARGE, 'graphics-driver'],
   [/OutOfMemoryError|Could not reserve enough space|maximum representable size/, 'insufficient-memory'],
   // A failed mixin is named together with the file that lists it: `lantern.mixins.json:GlowMixin`.
-  [/MixinTransformerError|VerifyError|mixins?\b[\w.-]*\.json:\w/, 'mixin-failure'],
+  [/MixinTransformerError|VerifyError|\bMixin transformation of |mixins?\b[\w.-]*\.json:\w/, 'mixin-failure'],
   // Since version 9, Java has closed off its internals, which old loaders use.
-  [/InaccessibleObjectException|AppClassLoader cannot be cast/, 'jvm-start-failure'],
+  [CLOSED_OFF, 'jvm-start-failure'],
   [MAIN_CLASS_MISSING, 'jvm-start-failure'],
   [/compatibility level JAVA_/, 'jvm-start-failure'],
   [DAMAGED_JAVA, 'jvm-start-failure'],
+  [TWO_LIBRARIES, 'blocked-library'],
   [/module\.ResolutionException: Modules? |\bduplicate mandatory mod/i, 'repeated-mods'],
   [/Error reading \S+\.json file for mod/, 'mod-load-error'],
   [/Not in GZIP format|Loading NBT data|Failed to parse level\.dat/, 'broken-world'],
@@ -50,6 +61,12 @@ const MEANINGS: readonly [words: RegExp, rule: string][] = [
   ],
   [/\bLockException|session\.lock: already locked/, 'file-locked'],
   [/No space left on device|not enough space on the disk/i, 'full-disk'],
+  // What the system says about it is in the player's language.
+  [/\bnio\.file\.(?:FileSystem|AccessDenied)Exception: /, 'file-locked'],
+  [LOST_LETTERS, 'unreadable-path'],
+  [/\bBindException: /, 'port-in-use'],
+  [PORT_OF_JAVA, 'port-in-use'],
+  [/\bShader\w*Exception\b/, 'shader-error'],
   [/UnsatisfiedLinkError|digest error for |signer information does not match/, 'blocked-library'],
   [/\b(?:NoSuchMethodError|NoSuchFieldError|AbstractMethodError|IllegalAccessError)\b/, 'stale-method'],
   [/\bgraphics driver\b|\bRTSS\b/i, 'graphics-driver'],
@@ -60,9 +77,11 @@ const MEANINGS: readonly [words: RegExp, rule: string][] = [
 /** A mod that couldn't start, if nothing else shows why. */
 const FAILED_TO_START =
   /Failed to create mod instance|encountered an error during the|Could not execute entrypoint|\) has failed to load correctly/
+/** Java could not open a file to write to it. */
+export const FILE_REFUSED = /^\s*at (?:\S*\/)?java\.io\.(?:FileOutputStream|RandomAccessFile)\.open0?\(/
 /** Code that throws errors of one kind only. Their messages can be in any language, or say nothing. */
 const PLACES: readonly [frame: RegExp, rule: string][] = [
-  [/^\s*at (?:\S*\/)?java\.io\.(?:FileOutputStream|RandomAccessFile)\.open0?\(/, 'file-locked'],
+  [FILE_REFUSED, 'file-locked'],
   [
     /^\s*at (?:\S*\/)?(?:java\.io\.\w+\.writeBytes|sun\.nio\.ch\.\w*FileDispatcher\w*\.p?write\w*)\(/,
     'full-disk',
@@ -81,6 +100,8 @@ const CLASSES: readonly [name: RegExp, rule: string][] = [
     'mismatched-version',
   ],
 ]
+const OPTIFINE = /\bnet\.optifine\.|\bxf:OptiFine:/
+const OTHER_GRAPHICS = /\.(?:sodium|rubidium|embeddium|magnesium|iris|irisshaders|oculus)\./
 /** How the names of graphics driver libraries begin. */
 const DRIVERS =
   /^(?:nv(?:ogl|wgf|d3d)|ati|amd|ig[a-z0-9]*icd|igd|igc|libgl|libegl|libgallium|libnvidia|libvulkan|\w+_dri\b)/i
@@ -152,7 +173,8 @@ function meaningOf(
   const meaning =
     MEANINGS.find(([pattern]) => lines.some(line => pattern.test(line))) ??
     PLACES.find(([place]) => throwers.some(frame => place.test(frame)))
-  if (meaning) return meaning[1]
+  if (meaning)
+    return meaning[1] === 'stale-method' && isOptiFineClash(trace) ? 'optifine-conflict' : meaning[1]
   const missing = lines.map(line => MISSING_CLASS.exec(line)?.[1]).find(Boolean)
   if (missing) {
     const known = CLASSES.find(([name]) => name.test(missing))?.[1]
@@ -162,6 +184,12 @@ function meaningOf(
     )
   }
   return lines.some(line => FAILED_TO_START.test(line)) ? 'mod-load-error' : undefined
+}
+
+/** Whether the code of OptiFine and of another mod for graphics met where something was missing. */
+function isOptiFineClash(trace: readonly string[]): boolean {
+  const frames = trace.filter(isStackFrame)
+  return [OPTIFINE, OTHER_GRAPHICS].every(mod => frames.some(frame => mod.test(frame)))
 }
 
 /** The messages without the places in the code, because the mod loader is in those of every crash. */

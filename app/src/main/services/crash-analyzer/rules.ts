@@ -40,7 +40,7 @@ export const LAUNCHERS_JAVA: CrashCure = {
 }
 export const CLEAR_OPTIONS: CrashCure = {
   label: 'Clear your own Java options',
-  detail: 'Empty them {place}.',
+  detail: 'Empty those {place}.',
   place: 'options',
   if: 'own-options',
 }
@@ -405,6 +405,47 @@ export const KNOWN_BY_ERROR: readonly CrashRule[] = [
       {
         label: 'Go back to an earlier copy of the world',
         detail: 'If you have one, take the newest from before the crash.',
+      },
+    ],
+    suggestsRemove: false,
+    isOutside: true,
+  },
+  {
+    id: 'port-in-use',
+    confidence: 'high',
+    test: () => false,
+    title: 'Another program uses the game’s port',
+    cause:
+      'The game, or a mod that opens a map or voice chat to others, wanted a network port that is already taken.',
+    fixes: [
+      {
+        label: 'Close other games and servers',
+        detail: 'A game that has lost its window counts, too. If you can’t find it, restart the computer.',
+      },
+      {
+        label: 'Give the mod another port',
+        detail:
+          'It’s in the mod’s file in the folder “config”, which is next to the mods folder. Any number from 20000 to 60000 will do.',
+        if: 'mods',
+      },
+    ],
+    suggestsRemove: false,
+  },
+  {
+    id: 'unreadable-path',
+    confidence: 'high',
+    test: () => false,
+    title: 'The game can’t read the name of a folder or file',
+    cause: 'The name has letters that Java doesn’t know on this computer.',
+    fixes: [
+      {
+        label: 'Rename what the error names',
+        detail: 'For a mod, a pack or a world, use only the letters a to z.',
+      },
+      {
+        label: 'Let the system know all letters',
+        detail:
+          'On Windows, open “Region” in the control panel, then Administrative › Change system locale. Switch on Unicode UTF-8 there, and restart the computer.',
       },
     ],
     suggestsRemove: false,

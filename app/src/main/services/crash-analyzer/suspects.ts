@@ -14,6 +14,7 @@ import {
   unlessGoBetween,
 } from './directory.js'
 import type { Complaint } from './loader-messages.js'
+import { FILE_REFUSED } from './recognise.js'
 
 interface Accusation {
   points: number
@@ -41,6 +42,7 @@ const MADE_CALL = { points: 14, reason: 'It uses something that isn’t there' }
 const LACKS_PART = { points: 10, reason: 'It lacks something that another mod expects of it' }
 const EXTENDS = { points: 14, reason: 'It extends the mod in which the game broke, and may not fit it' }
 const OWN_LIBRARY = { points: 20, reason: 'Java crashed in a library that it uses' }
+const DAMAGED = { points: 30, reason: 'Its file is damaged' }
 const BROKE = { points: 5, reason: 'The error began in its code' }
 const NAMED = { points: 14, reason: 'The error names this mod' }
 const IN_MESSAGE = { points: 4, reason: 'The error message mentions it' }
@@ -55,6 +57,9 @@ const NAMINGS: readonly RegExp[] = [
   /\bprovided by '([\w.-]+)'/g,
   /\bfor modid '?([\w.-]+)/g,
   /\bModID: ([\w.-]+)/g,
+  // A block or a landscape that the mod adds.
+  /\bResourceKey\[\S{1,80} \/ ([a-z][\w.-]*):/g,
+  /\bErrors in element ([a-z][\w.-]*):/g,
   /\bCaught exception from .*\(([\w-]+)\)/g,
   /\(([a-z][\w-]+)\) (?:v?\d|requires\b|encountered an error|has failed)/g,
   // Java names a third one that only notices it.
@@ -88,7 +93,9 @@ const CHANGE_FAILED = /\bMixin(?:TransformerError|ApplyError)\b/
  * certain drivers and overlays.
  */
 const BLAMELESS =
-  /OutOfMemoryError|\bFileSystemException: |Manually triggered debug crash|\bUnable to fit: |\bgraphics driver\b|\bRTSS\b/i
+  /OutOfMemoryError|\bFileSystemException: |Manually triggered debug crash|\bUnable to fit: |\bShader\w*Exception\b|\bgraphics driver\b|\bRTSS\b/i
+/** Java rarely says which archive it means. */
+const DAMAGED_ARCHIVE = /\bzip\.ZipException: /
 /** If a library fails, the reason is mostly the mod that uses it. */
 const LIBRARY = /(?:lib|library|api|core)$/
 
@@ -100,7 +107,7 @@ export function suspectsIn(
 ): CrashSuspect[] {
   const { trace, details, failed } = crash
   const exceptions = exceptionsIn(trace).map(({ text }) => text)
-  if (exceptions.some(text => BLAMELESS.test(text))) return []
+  if (exceptions.some(text => BLAMELESS.test(text)) || FILE_REFUSED.test(innermostOf(trace))) return []
   const scores = new Scores()
   // What breaks after a mod has failed is mostly a consequence.
   if (failed && complaints.length === 0) {
@@ -116,6 +123,9 @@ export function suspectsIn(
     ...details.filter(line => ABOUT_MOD.test(line)),
   ].slice(0, MAX_WORDS)
   const changers = accuseNamed(words, directory, scores)
+  if (words.some(line => DAMAGED_ARCHIVE.test(line))) {
+    for (const mod of directory.damaged()) scores.accuse(mod, DAMAGED)
+  }
   const isGone = changers.length > 0 && !changers.some(Boolean) && complaints.length === 0
   // If the mod at fault isn't installed any more, the others only had to do with what it changed.
   const known = isGone ? new Scores() : scores
@@ -317,6 +327,11 @@ function askingIn(trace: readonly string[]): Frame | undefined {
 
 function dotted(className: string): string {
   return className.replaceAll('/', '.')
+}
+
+/** The line that names the place in the code where the first of all errors was thrown. */
+function innermostOf(trace: readonly string[]): string {
+  return partsOf(trace)[0]?.find(isStackFrame) ?? ''
 }
 
 /** The places in the code, innermost first. */

@@ -18,7 +18,7 @@ import {
 } from './explanations.js'
 import { OWN_CODE, placeInJava, reasonOfJava } from './java-errors.js'
 import type { Complaint } from './loader-messages.js'
-import { BY_PLAYER, isOfGame } from './recognise.js'
+import { BY_PLAYER, CLOSED_OFF, isOfGame } from './recognise.js'
 
 const MADE_FOR_JAVA = /UnsupportedClassVersionError: ([\w$/.]+)|compatibility level (JAVA_\d+) could/
 const SOUND = /^(?:soft_?oal|lib)?openal/i
@@ -34,7 +34,8 @@ export function verdictOf(
   const words = crash?.trace ?? []
   if (words.some(line => BY_PLAYER.test(line))) return CRASHED_BY_PLAYER
   if (rule?.id === 'insufficient-memory' && end) return COMPUTER_FULL
-  if (rule?.id === 'jvm-start-failure' && isMadeForOtherJava(words, complaints)) return MOD_NEEDS_JAVA
+  if (rule?.id === 'jvm-start-failure' && isMadeForOtherJava(words, complaints, suspects))
+    return MOD_NEEDS_JAVA
   if (rule?.id === 'mismatched-version' && complaints.some(({ isConflict }) => isConflict)) return CONFLICT
   if (rule?.id === 'mismatched-version' && complaints.some(({ text }) => OF_LOADER.test(text))) {
     return OLD_LOADER
@@ -73,7 +74,12 @@ function endOf(place = ''): Verdict {
 }
 
 /** Whether a mod, and not the game, needs another Java. */
-function isMadeForOtherJava(words: readonly string[], complaints: readonly Complaint[]): boolean {
+function isMadeForOtherJava(
+  words: readonly string[],
+  complaints: readonly Complaint[],
+  suspects: readonly CrashSuspect[],
+): boolean {
+  if (suspects.length > 0 && words.some(line => CLOSED_OFF.test(line))) return true
   const needy = complaints.filter(({ rule }) => rule === 'jvm-start-failure')
   if (needy.length > 0) return needy.some(({ mods }) => !mods.includes('minecraft'))
   const made = words.flatMap(line => MADE_FOR_JAVA.exec(line)?.slice(1) ?? []).find(Boolean)

@@ -3,7 +3,7 @@ import { readdirSync } from 'node:fs'
 import { splitArguments } from '../../../shared/typed-java-options.js'
 import * as serverMods from '../brand-mods/index.js'
 import type { SuspectMod } from '../crash-analyzer/directory.js'
-import type { Setup } from '../crash-analyzer/index.js'
+import type { PlaceOfOptions, Setup } from '../crash-analyzer/index.js'
 import * as instances from '../instances.js'
 import { isManagedName, managedLabel } from '../server-mod-names.js'
 import * as settings from '../settings.js'
@@ -14,7 +14,8 @@ export function memoryOf(instanceId: string): Setup['memory'] {
   const { java, minecraft } = settings.all()
   // The player's own options come last, so that they count.
   if (setsMemory(java.customArgs)) return 'java-options'
-  if (setsMemory(instance?.customJvmArgs || minecraft.customJvmArgs)) return 'game-options'
+  const own = instance?.customJvmArgs
+  if (setsMemory(own || minecraft.customJvmArgs)) return own ? 'instance-options' : 'game-options'
   return instance?.memory ? 'instance' : 'settings'
 }
 
@@ -27,11 +28,13 @@ export function setupOf(instanceId: string, mods: readonly SuspectMod[], hasServ
   return {
     memory: memoryOf(instanceId),
     hasOwnJava: !java.autoDetect || java.javaPath !== '',
-    options: java.customArgs.trim()
-      ? 'java-settings'
-      : minecraft.customJvmArgs.trim()
-        ? 'game-settings'
-        : null,
+    options: placesOf(
+      ['java-settings', java.customArgs],
+      // An instance's own options replace those for all games.
+      instance?.customJvmArgs
+        ? ['edit-instance', instance.customJvmArgs]
+        : ['game-settings', minecraft.customJvmArgs],
+    ),
     mods: mods.filter(isOwn).length,
     serverMods: !hasServerMods ? 'none' : serverMods.isDisabled() ? 'off' : 'on',
   }
@@ -50,6 +53,10 @@ export function serverModsIn(instanceId: string): SuspectMod[] {
       enabled: true,
       isServerMod: true,
     }))
+}
+
+function placesOf(...options: [place: PlaceOfOptions, text: string][]): PlaceOfOptions[] {
+  return options.flatMap(([place, text]) => (text.trim() ? [place] : []))
 }
 
 function setsMemory(options: string): boolean {

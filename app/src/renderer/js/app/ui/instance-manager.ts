@@ -48,6 +48,8 @@ export async function instanceManager(instance?: InstanceView | null): Promise<v
     }),
     version.node,
     memoryField(draft),
+    // Only instances from elsewhere have some. The others follow the settings.
+    instance.customJvmArgs && optionsField(draft),
     size.node,
     field({
       label: 'Join on launch',
@@ -86,10 +88,10 @@ export async function instanceManager(instance?: InstanceView | null): Promise<v
 }
 
 async function save(draft: InstanceView): Promise<void> {
-  const { id, name, note, icon, iconColor, color, memory, resolution, autoConnect } = draft
+  const { id, name, note, icon, iconColor, color, memory, resolution, autoConnect, customJvmArgs } = draft
   const { instance, list } = await context().api.instances.update({
     id,
-    patch: { name, note, icon, iconColor, color, memory, resolution, autoConnect },
+    patch: { name, note, icon, iconColor, color, memory, resolution, autoConnect, customJvmArgs },
   })
   patch({ instances: { list } })
   toast.success('Saved', esc(instance.name))
@@ -219,6 +221,17 @@ function memoryField(draft: InstanceView): HTMLElement {
   return field({
     label: 'Memory',
     control: el('div', {}, [amount, el('div', { class: 'row manager__note' }, [note, reset])]),
+  })
+}
+
+function optionsField(draft: InstanceView): HTMLElement {
+  return field({
+    label: 'Extra Java options',
+    hint: 'Leave empty to follow the settings.',
+    control: textField({
+      value: draft.customJvmArgs,
+      onInput: text => (draft.customJvmArgs = text.trim()),
+    }),
   })
 }
 
