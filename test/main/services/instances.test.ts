@@ -178,6 +178,14 @@ describe('the instances', () => {
     rmSync(`${file}.version-2`)
   })
 
+  it('never keep the loader of another game version', () => {
+    const { id } = instances.create({ name: 'Modded', version: '1.21.11' })
+    const loader = { type: 'fabric', version: '0.1', gameVersion: '1.21.11', profile: 'of-1.21.11', at: 0 }
+    instances.update(id, { loader })
+    assert.deepEqual(instances.update(id, { version: '1.21.11', note: 'x' }).loader, loader)
+    assert.equal(instances.update(id, { version: '26.2' }).loader, null)
+  })
+
   it('only accept valid changes to what the player may edit', () => {
     const before = instances.create({ name: 'Plain', icon: 'http://pelto.test/a.png', iconColor: 'red' })
     assert.deepEqual([before.icon, before.iconColor], ['', before.color])

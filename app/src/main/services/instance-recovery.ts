@@ -1,6 +1,6 @@
 /** Finds the player's instances again if their list is lost: each has left a folder with its worlds. */
 import { type Dirent, existsSync, readdirSync, readFileSync, statSync } from 'node:fs'
-import { basename, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { gunzipSync } from 'node:zlib'
 import type { InstanceRecord } from '../../shared/records/instances.js'
 import { gameOf } from '../../shared/version-name.js'
@@ -49,11 +49,16 @@ function lastPlayed(id: string): string {
   return newest.find(name => gameOf(name) === played) ?? ''
 }
 
-/** The game version that saved a world last. Worlds from before 1.9 don't say. */
 function versionOfWorlds(game: string): string | undefined {
   const files = worldsIn(game).map(world => join(world, 'level.dat'))
+  const [newest = ''] = newestFirst(files.filter(path => existsSync(path)))
+  return versionOfWorld(dirname(newest))
+}
+
+/** The game version that saved this world last. Worlds from before 1.9 don't say. */
+export function versionOfWorld(world: string): string | undefined {
+  const file = join(world, 'level.dat')
   try {
-    const [file = ''] = newestFirst(files.filter(path => existsSync(path)))
     let tag: NbtTag | undefined = parse(
       gunzipSync(readFileSync(file), { maxOutputLength: MAX_LEVEL_BYTES }),
     ).root

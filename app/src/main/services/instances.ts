@@ -11,7 +11,7 @@ import type {
   InstanceView,
 } from '../../shared/records/instances.js'
 import { messageOf } from '../util/errors.js'
-import { diskTrouble, makeFolder } from '../util/files.js'
+import { diskTrouble, makeFolder, neverCreate, UnreachableFile } from '../util/files.js'
 import { randomId, shortId } from '../util/hash.js'
 import { Listeners } from '../util/listeners.js'
 import { logger } from '../util/logger.js'
@@ -230,6 +230,8 @@ export function update(id: string, patch: InstancePatch): InstanceView {
   const record = existing(id)
   const { name, gameDirOverride, ...fields } = readFields(patch)
   const next: InstanceRecord = { ...record, ...fields }
+  // It was made for the old version, and would still start that. The next launch installs one for the new version.
+  if (next.version !== record.version && fields.loader === undefined) next.loader = null
   // Cutting an emoji in two would leave half a character.
   if (name && VISIBLE.test(name)) next.name = name.slice(0, NAME_LENGTH).replace(/[\uD800-\uDBFF]$/, '')
   if (gameDirOverride !== undefined && isGameFolder(gameDirOverride)) next.gameDirOverride = gameDirOverride
@@ -288,18 +290,23 @@ export function modsPath(id: string): string {
 }
 
 /**
- * Call it before anything is created in the game folder of an instance. Throws if that is being removed, or if it is
- * the player's choice and missing: it may be on a drive that isn't connected, and the game would open without any world
- * or mod.
+ * Call it before anything is done in the game folder of an instance. Throws if that is being removed, or if it is
+ * the player's choice and missing.
  */
 export function requireGameFolder(id: string): void {
   // If the deletion fails, what is left gets its place back.
   if (id === doomed) throw new Error('This instance is being removed.')
   const game = gamePath(id)
-  if (existsSync(game) || paths.within(dirname(paths.instances), game) !== null) return
-  throw new Error(
-    `The game folder ${game} is missing. Connect its drive, or put the folder back if you’ve moved it.`,
-  )
+  if (!existsSync(game) && !isOurs(game)) throw new UnreachableFile(missing(game))
+}
+
+/** Whether the launcher itself creates this game folder. */
+function isOurs(game: string): boolean {
+  return paths.within(dirname(paths.instances), game) !== null
+}
+
+function missing(game: string): string {
+  return `The game folder ${game} is missing. Connect its drive, or put the folder back if you’ve moved it.`
 }
 
 /** Creates the folders that the game, its loader and the launcher expect, and returns them. */
@@ -428,7 +435,10 @@ function replace(next: InstanceRecord): void {
 /** The instance's own choice comes before the shared folder. */
 function gameFolder({ id, gameDirOverride }: Pick<InstanceRecord, 'id' | 'gameDirOverride'>): string {
   const chosen = gameDirOverride || sharedFolder
-  return isAbsolute(chosen) ? chosen : paths.instanceGame(id)
+  if (!isAbsolute(chosen)) return paths.instanceGame(id)
+  // Without it, the game would open without any world or mod.
+  if (!isOurs(chosen)) neverCreate(chosen, missing(chosen))
+  return chosen
 }
 
 function decorate(record: InstanceRecord): InstanceView {

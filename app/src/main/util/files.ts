@@ -42,13 +42,26 @@ export const NEW_HELD_MS = 10_000
 const HELD_SYNC_MS = 400
 const LOOK_AGAIN_MS = 20
 
+/** What to tell the player if one of these is missing. */
+const playersFolders = new Map<string, string>()
+
+/**
+ * From now on, nothing creates this folder, only others in it. If it is missing, it may be on a drive that isn't
+ * connected, and whoever looks for the player's files there would find a new, empty one.
+ */
+export function neverCreate(folder: string, reason: string): void {
+  playersFolders.set(resolve(folder), reason)
+}
+
 /**
  * Creates a folder and its parents, one at a time. Asked to create them all in one call, Node.js never
  * returns if an existing parent accepts no folders, such as a mount point whose drive is missing. Throws if the
- * folder is a link to one that isn't there.
+ * folder is a link to one that isn't there, or if only the player may create it.
  */
 export function makeFolder(folder: string): void {
   if (isFolder(folder)) return
+  const reason = playersFolders.get(resolve(folder))
+  if (reason !== undefined) throw new UnreachableFile(reason)
   const parent = dirname(folder)
   if (parent !== folder) makeFolder(parent)
   try {

@@ -12,6 +12,8 @@ export interface LaunchRequest {
    * folder whose mods a search has switched off.
    */
   searchRound?: boolean
+  /** The player knows that this version destroys their newer worlds if it opens them. */
+  newerWorlds?: boolean
 }
 
 export interface GameLog {

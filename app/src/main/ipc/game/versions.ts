@@ -40,8 +40,7 @@ async function suggest(): Promise<VersionSuggestions> {
 
 function pick(version: string, instanceId: string | undefined): VersionPicked {
   const instance = instanceId ? instances.requireInstance(instanceId) : requireSelectedInstance()
-  // The loader was made for the old version. The next launch installs it for the new one.
-  if (version !== instance.version) instances.update(instance.id, { version, loader: null })
+  instances.update(instance.id, { version })
   settings.patch({ minecraft: { version, lastVersion: version } })
   return { instance: instances.requireInstance(instance.id) }
 }

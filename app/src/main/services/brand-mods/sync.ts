@@ -53,7 +53,6 @@ async function bringUpToDate(instanceId: string): Promise<BrandSyncResult> {
   // Nobody has to wait for releases that won't be used.
   if (isDisabled()) return { skipped: 'Switched off', loader, removed: await clearManaged(dir) }
   const { jars, unavailable } = await payloadFor(instance)
-  instances.requireGameFolder(instanceId)
 
   if (jars.length === 0) {
     if (unavailable.length === 0) return { skipped: 'There are no server mods.', loader }

@@ -128,6 +128,16 @@ function liveText(): string {
 const noSignals = unixOnly('needs signals')
 
 describe('a running game', () => {
+  it("doesn't stay open if the next launcher couldn't know of it", async () => {
+    const inTheWay = `${paths.files.launches}.new`
+    mkdirSync(inTheWay)
+    await assert.rejects(startGame(describeStart()), /“launches.json.new” in .* is a folder/)
+    remove(inTheWay)
+    assert.deepEqual(launch.status(), { running: false })
+    await startGame(describeStart())
+    assert.equal(launch.status().running, true)
+  })
+
   it('is known by its process until it ends, and its play time is counted', async () => {
     assert.deepEqual(launch.status(), { running: false })
     assert.deepEqual(launch.kill().killed, false)

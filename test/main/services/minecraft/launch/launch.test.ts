@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os'
 import { basename, delimiter, join } from 'node:path'
 import { after, before, beforeEach, describe, it } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { gzipSync } from 'node:zlib'
 import * as accounts from '#app/main/services/accounts/index.js'
 import { type SignedInAccount, upsertAccount } from '#app/main/services/accounts/store.js'
 import * as serverMods from '#app/main/services/brand-mods/index.js'
@@ -18,6 +19,7 @@ import { paths } from '#app/main/services/paths.js'
 import { isManagedName } from '#app/main/services/server-mod-names.js'
 import * as settings from '#app/main/services/settings.js'
 import * as stats from '#app/main/services/stats/index.js'
+import * as nbt from '#app/main/util/nbt.js'
 import { APP } from '#app/shared/constants.js'
 import type { GameStoppedEvent, LaunchEvent } from '#app/shared/records/launch.js'
 import { remove } from '../../../../remove.js'
@@ -231,6 +233,50 @@ describe('Play', () => {
     instances.update(id, { version: '1.8.9', loader: null })
     assert.equal((await launch.launch({ instanceId: id })).versionId, '1.8.9')
     await stop()
+  })
+
+  it('opens no version that destroys newer worlds without a question', async () => {
+    serverMods.disable()
+    const { id } = instances.create({ name: 'Way back', version: '1.8.9' })
+    const save = (name: string, members: [string, nbt.NbtTag][]) => {
+      const world = join(instances.gamePath(id), 'saves', name)
+      fs.mkdirSync(world)
+      const root = nbt.compound([['Data', nbt.compound(members)]])
+      writeFileSync(join(world, 'level.dat'), gzipSync(nbt.write({ root })))
+    }
+    save('Old', [['LevelName', nbt.string('Old')]])
+    await launch.launch({ instanceId: id })
+    await stop()
+    save('New', [['Version', nbt.compound([['Name', nbt.string('26.2')]])]])
+    await assert.rejects(launch.launch({ instanceId: id }), { code: 'E_NEWER_WORLDS', message: /: “New”\./ })
+    await launch.launch({ instanceId: id, newerWorlds: true })
+    await stop()
+    instances.update(id, { version: '1.16.5' })
+    await launch.launch({ instanceId: id })
+    await stop()
+  })
+
+  it('starts no game in an empty folder if its drive goes at the last moment', async () => {
+    serverMods.disable()
+    const { id } = instances.create({ name: 'On a stick', version: '1.16.5' })
+    const stick = mkdtempSync(join(root, 'stick '))
+    const gameDirOverride = join(stick, 'game')
+    fs.mkdirSync(gameDirOverride)
+    instances.update(id, { gameDirOverride })
+    settings.patch({ minecraft: { fullscreen: true } })
+    const moments = [
+      (event: LaunchEvent) => event.type === 'status' && event.state === 'starting',
+      (event: LaunchEvent) => event.type === 'progress',
+    ]
+    for (const isNow of moments) {
+      const stopListening = launch.on(event => {
+        if (isNow(event)) rmSync(gameDirOverride, { recursive: true, force: true })
+      })
+      await assert.rejects(launch.launch({ instanceId: id }), /game folder .* is missing\. Connect its drive/)
+      stopListening()
+      assert.deepEqual(readdirSync(stick), [])
+      fs.mkdirSync(gameDirOverride)
+    }
   })
 
   it('starts with half of the mods only if the player knows that a search has switched off the others', async t => {

@@ -6,7 +6,7 @@ import { dirname, join, sep } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { MOJANG } from '../../../../shared/constants.js'
 import { messageOf } from '../../../util/errors.js'
-import { copyWhole, diskTrouble, sizeOf, writeWhole } from '../../../util/files.js'
+import { copyWhole, diskTrouble, makeFolder, sizeOf, writeWhole } from '../../../util/files.js'
 import { hashBuffer, hashFile } from '../../../util/hash.js'
 import { request } from '../../../util/http/index.js'
 import { parseJson } from '../../../util/json.js'
@@ -152,7 +152,7 @@ function objectFile(folder: string, hash: string): string {
 /** Returns false if there is nothing to copy. */
 async function copyAsset(source: string, target: string): Promise<boolean> {
   try {
-    await mkdir(dirname(target), { recursive: true })
+    makeFolder(dirname(target))
     await copyWhole(source, target)
     return true
   } catch (error) {

@@ -96,8 +96,6 @@ export async function ensureFabricApi(instanceId: string, gameVersion: string): 
   try {
     const builds = await findBuilds(gameVersion)
     const mods = instances.modsPath(instanceId)
-    // The list can take minutes, and the drive of the game folder may be gone by now.
-    instances.requireGameFolder(instanceId)
     makeFolder(mods)
     const isThere = (name: string) => isArchive(join(mods, name))
     const earlier = textOf(memberOf(await readJson(memoryFile(instanceId)), gameVersion))
@@ -107,11 +105,7 @@ export async function ensureFabricApi(instanceId: string, gameVersion: string): 
       builds[0]
     if (build) await switchOn(instanceId, build.name)
     if (build && !isThere(build.name)) {
-      // A download creates its folder again if that is gone, and the game would open there without any world.
-      const fetched = join(paths.temp, `${instanceId}-${build.name}`)
-      await fetchJar(build, fetched)
-      instances.requireGameFolder(instanceId)
-      await moveFile(fetched, join(mods, build.name))
+      await fetchJar(build, join(mods, build.name))
       log.info(`Fabric API ${build.version} for ${gameVersion} is installed`)
     }
     const removed: string[] = []

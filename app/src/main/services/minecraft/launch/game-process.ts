@@ -110,9 +110,16 @@ export async function startGame(spec: LaunchSpec, check = () => {}): Promise<Gam
   const { pid = 0 } = child
   const start: GameStart = { pid, instanceId, versionId, captureFile }
   const noted: NotedGame = { ...start, startedAt: Date.now(), folder: gameDirectory }
+  const trouble = noteGame(noted)
+  if (trouble) {
+    // If this launcher were killed, the next one would start a second game in the same worlds. Nothing is open yet.
+    child.kill('SIGKILL')
+    throw new Error(
+      diskTrouble(trouble) ?? `The launcher can’t save that a game runs. (${messageOf(trouble)})`,
+    )
+  }
   const game = lookAfter(noted, child)
   logs.setPipedGame(instanceId)
-  noteGame(noted)
   void identityOf(pid).then(mark => {
     if (running === game && mark) noteGame({ ...noted, mark })
   })

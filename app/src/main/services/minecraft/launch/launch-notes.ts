@@ -4,7 +4,7 @@
  * still wants to know why that crashed.
  */
 import { execFile } from 'node:child_process'
-import { readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { uptime } from 'node:os'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -12,7 +12,7 @@ import { promisify } from 'node:util'
 import { system } from '../../../../platform/index.js'
 import type { GameLog, GameStart } from '../../../../shared/records/launch.js'
 import { codeOf, messageOf } from '../../../util/errors.js'
-import { NEW_HELD_MS, onceReleased, replaceSync } from '../../../util/files.js'
+import { NEW_HELD_MS, onceReleased } from '../../../util/files.js'
 import { logger } from '../../../util/logger.js'
 import { isPlainObject } from '../../../util/objects.js'
 import { paths } from '../../paths.js'
@@ -34,9 +34,9 @@ const LOOK_AGAIN_MS = 1000
 const run = promisify(execFile)
 const log = logger.scope('launch')
 
-/** Saves which game is running. */
-export function noteGame(game: NotedGame): void {
-  change({ running: game })
+/** Saves which game is running. Returns the error if that fails. */
+export function noteGame(game: NotedGame): unknown {
+  return change({ running: game })
 }
 
 /** Call it once nothing is left to do for this game. */
@@ -61,7 +61,7 @@ export function notedCrash(): GameLog | undefined {
   return isGameLog(crash) ? crash : undefined
 }
 
-function change(news: { running?: NotedGame | undefined; crash?: GameLog | undefined }): void {
+function change(news: { running?: NotedGame | undefined; crash?: GameLog | undefined }): unknown {
   const { running, crash } = { ...read(), ...news }
   const file = paths.files.launches
   try {
@@ -69,10 +69,12 @@ function change(news: { running?: NotedGame | undefined; crash?: GameLog | undef
     // power cut, which ends the game, too.
     if (running || crash) {
       writeFileSync(`${file}.new`, JSON.stringify({ running, crash }))
-      replaceSync(`${file}.new`, file)
+      onceReleased(() => renameSync(`${file}.new`, file), NEW_HELD_MS)
     } else rmSync(file, { force: true })
+    return undefined
   } catch (error) {
     log.warn(`The running game could not be noted: ${messageOf(error)}`)
+    return error
   }
 }
 

@@ -1,6 +1,7 @@
 /** Starts the game: everything between a click on Play and the running process. */
 
 import { existsSync } from 'node:fs'
+import { basename } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { application } from '../../../../platform/index.js'
 import { FAILURES } from '../../../../shared/failures.js'
@@ -14,6 +15,8 @@ import { CancelledError } from '../../../util/http/index.js'
 import { logger } from '../../../util/logger.js'
 import * as accounts from '../../accounts/index.js'
 import * as serverMods from '../../brand-mods/index.js'
+import { versionOfWorld } from '../../instance-recovery.js'
+import { worldsIn } from '../../instance-removal.js'
 import * as instances from '../../instances.js'
 import * as java from '../../java/index.js'
 import * as logs from '../../logs/index.js'
@@ -47,6 +50,9 @@ const NEEDS_MODS =
   'Without your mods, your worlds would lose everything that these have added, so the game doesn’t start.'
 /** After a download of this length, the account's token may have expired. */
 const LONG_MS = 60_000
+/** The release of 1.9, the first version that notes in each world who has saved it, and reads these notes. */
+const FIRST_CAREFUL_GAME = Date.parse('2016-02-29')
+const WORLDS_NAMED = 3
 
 const log = logger.scope('launch')
 /** The start in progress. */
@@ -164,6 +170,7 @@ async function launchNow(request: LaunchRequest): Promise<LaunchResult> {
     // answers.
     emitLaunchEvent({ type: 'progress', instanceId: id, phase: 'plan', label: 'Reading the version' })
     const prepared = await prepare(request)
+    refuseNewerWorlds(prepared, request)
     const isPlain = isOtherVersion(request, prepared.instance)
     if (isPlain && fabric.hasOwnMods(id)) {
       throw new CodedError(FAILURES.version, `Your mods aren’t made for ${request.version}. ${NEEDS_MODS}`)
@@ -171,11 +178,8 @@ async function launchNow(request: LaunchRequest): Promise<LaunchResult> {
     if (!isPlain) {
       refuseOtherVersion(prepared)
       loader = (await installLoader(prepared)) ?? loader
-      instances.requireGameFolder(id)
       await updateFabricApi(id)
     }
-    // Its drive may be gone by now, and the next step would create an empty one in its place.
-    instances.requireGameFolder(id)
     await attempt('The server mods could not be updated', () => serverMods.sync(id))
 
     const ready = isPlain ? prepared : await withCurrentLoader(prepared)
@@ -198,10 +202,10 @@ async function start(spec: LaunchSpec, request: LaunchRequest, loader: LoaderRes
   const { instanceId, instance, demo, demoIgnored } = spec
   const check = () => {
     if (isQuitting) throw new CancelledError(CANCELLED)
+    instances.requireGameFolder(instanceId)
     refuseHalfTheMods(instanceId, request)
     refuseLostMods(instanceId)
   }
-  instances.requireGameFolder(instanceId)
   check()
   emitLaunchEvent({ type: 'status', state: 'starting', instanceId, at: Date.now() })
   const game = await startGame(spec, () => {
@@ -245,6 +249,19 @@ function refuseLostMods(instanceId: string): void {
   if (names.length === 0) return
   throw new Error(
     `A search for a broken mod has switched these off, and they can’t be switched on again: ${names.join(', ')}. ${NEEDS_MODS} Close programs that use your mods folder, then try again.`,
+  )
+}
+
+/** Later versions ask the player themselves before they open a newer world. */
+function refuseNewerWorlds({ instanceId, versionId, plan }: PreparedLaunch, request: LaunchRequest): void {
+  if (request.newerWorlds || !(Date.parse(plan.version.releaseTime ?? '') < FIRST_CAREFUL_GAME)) return
+  const newer = worldsIn(instances.gamePath(instanceId)).filter(world => versionOfWorld(world))
+  if (newer.length === 0) return
+  const names = newer.slice(0, WORLDS_NAMED).map(world => `“${basename(world)}”`)
+  const more = newer.length - names.length
+  throw new CodedError(
+    FAILURES.newerWorlds,
+    `Newer versions have saved worlds here: ${names.join(', ')}${more > 0 ? ` and ${more} more` : ''}. If you open one in ${versionId}, everything in it is lost.`,
   )
 }
 

@@ -1,5 +1,6 @@
 import { FAILURES } from '../../../../shared/failures.js'
 import type { InstanceView } from '../../../../shared/records/instances.js'
+import type { LaunchRequest } from '../../../../shared/records/launch.js'
 import type { ServerEntry } from '../../../../shared/records/servers.js'
 import { esc, messageOf } from '../../core/dom.js'
 import { failureCode, isCancelled } from '../../core/ipc.js'
@@ -10,6 +11,9 @@ import { context } from './current.js'
 import { instanceCreator } from './instance-creator.js'
 import { versionPicker } from './version-picker.js'
 
+/** What the player has agreed to. */
+type Wish = Pick<LaunchRequest, 'searchRound' | 'newerWorlds'> & { wantsDemo?: boolean }
+
 /** Actions that aren't finished yet. Pressing the button again adds nothing. */
 const underWay = new Set<'start' | 'stop' | 'close'>()
 let starting: InstanceView | null = null
@@ -17,7 +21,7 @@ let starting: InstanceView | null = null
 /** Starts the game, after asking for whatever is missing, or offers to stop the one that runs. */
 export async function togglePlay({
   instance,
-  searchRound = false,
+  ...known
 }: {
   instance?: InstanceView | null
   searchRound?: boolean
@@ -33,7 +37,7 @@ export async function togglePlay({
   underWay.add(wish)
   try {
     if (wish === 'start') starting = wanted
-    await (wish === 'stop' ? offerStop() : start(wanted, { searchRound }))
+    await (wish === 'stop' ? offerStop() : start(wanted, known))
   } finally {
     underWay.delete(wish)
     if (wish === 'start') starting = null
@@ -112,10 +116,8 @@ export async function offerClose(): Promise<void> {
   underWay.delete('close')
 }
 
-async function start(
-  instance: InstanceView | null,
-  { searchRound = false, wantsDemo = false }: { searchRound?: boolean; wantsDemo?: boolean },
-): Promise<void> {
+async function start(instance: InstanceView | null, wish: Wish): Promise<void> {
+  const { wantsDemo, searchRound, newerWorlds } = wish
   if (!instance) return instanceCreator()
   if (!instance.version) {
     toast.info('No game version yet', 'Choose one first, then play.')
@@ -134,10 +136,11 @@ async function start(
       instanceId: instance.id,
       ...(demo && { demo }),
       ...(searchRound && { searchRound }),
+      ...(newerWorlds && { newerWorlds }),
     })
     if (demoIgnored) toast.info('The full game', 'You’re signed in, so this isn’t the demo.')
   } catch (error) {
-    await explain(error, instance, demo)
+    await explain(error, instance, { ...wish, wantsDemo: demo })
   }
 }
 
@@ -158,7 +161,7 @@ function askForAccount(): ReturnType<typeof modal.choose> {
  * Some mods are off, because the player is looking for a broken one. The search may belong to another instance that
  * plays in the same folder: then this game is no round of it.
  */
-async function offerRound(reason: string, instance: InstanceView, wantsDemo: boolean): Promise<void> {
+async function offerRound(reason: string, instance: InstanceView, wish: Wish): Promise<void> {
   const { api } = context()
   const isRound = (await api.mods.bisect()).run?.instanceId === instance.id
   const advice = isRound
@@ -174,13 +177,28 @@ async function offerRound(reason: string, instance: InstanceView, wantsDemo: boo
     cancelLabel: isRound ? 'Play this round' : 'Play all the same',
     onConfirm: () => api.mods.bisectCancel(),
   })
-  if (answer) await start(instance, { searchRound: answer === 'cancel', wantsDemo })
+  if (answer) await start(instance, { ...wish, searchRound: answer === 'cancel' })
 }
 
-async function explain(error: unknown, instance: InstanceView, wantsDemo: boolean): Promise<void> {
+async function warnOfNewerWorlds(reason: string, instance: InstanceView, wish: Wish): Promise<void> {
+  const answer = await modal.choose({
+    name: 'newer-worlds',
+    title: 'Your worlds are from newer versions',
+    icon: 'alert',
+    message: `${esc(reason)} Choose a newer version for them, or play here only in new worlds and on servers.`,
+    tone: 'primary',
+    confirmLabel: 'Choose a version…',
+    cancelLabel: 'Play all the same',
+  })
+  if (answer === 'confirm') await versionPicker({ instance })
+  if (answer === 'cancel') await start(instance, { ...wish, newerWorlds: true })
+}
+
+async function explain(error: unknown, instance: InstanceView, wish: Wish): Promise<void> {
   if (isCancelled(error)) return
   const reason = messageOf(error)
-  if (failureCode(error) === FAILURES.search) return offerRound(reason, instance, wantsDemo)
+  if (failureCode(error) === FAILURES.search) return offerRound(reason, instance, wish)
+  if (failureCode(error) === FAILURES.newerWorlds) return warnOfNewerWorlds(reason, instance, wish)
   if (failureCode(error) === FAILURES.version) {
     const agreed = await modal.confirm({
       name: 'install-first',
