@@ -74,20 +74,25 @@ describe('a start', { concurrency: 4 }, () => {
       // Longer than the launcher takes to exit after an error.
       await new Promise(resolve => setTimeout(resolve, 700))
       assert.equal(await launcher.evaluate('1 + 1'), 2)
-      // Not saved yet when the errors come.
-      await launcher.ask('settings:patch', { general: { startPage: 'servers' } })
-      await launcher.run(() => {
+      const settings = join(dataDir, 'settings.json')
+      await launcher.run(async ({ windows }, path) => {
+        // Not saved yet when the errors come.
+        const change = "{ general: { startPage: 'servers' } }"
+        await windows.all()[0]?.page.evaluate(`pelto.invoke('settings:patch', ${change})`)
         for (const text of ['the roof fell in', 'and the wall']) {
           setTimeout(() => {
+            // The player may read the message for a while, and then switch off the computer.
+            setImmediate(() => process.getBuiltinModule('node:fs').copyFileSync(path, `${path}.at-once`))
             throw new Error(text)
-          }, 50)
+          }, 10)
         }
-      })
+      }, settings)
       const { code, dialogs } = await launcher.ended
       assert.equal(code, 1)
       assert.equal(dialogs.length, 1)
       assert.match(dialogs[0]?.text ?? '', /the roof fell in/)
-      assert.equal(readJson(dataDir, 'settings.json').general.startPage, 'servers')
+      for (const file of ['settings.json.at-once', 'settings.json'])
+        assert.equal(readJson(dataDir, file).general.startPage, 'servers')
       for (const text of [/the roof fell in/, /and the wall/]) assert.match(log(), text)
     })
   })

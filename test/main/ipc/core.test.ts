@@ -182,6 +182,7 @@ test('the diagnostics report names what is missing and holds the latest log line
   const text = readFileSync(file, 'utf8')
   assert.equal(text.length, bytes)
   assert.match(text, /^Answered: (\d+) of \1$/m)
+  assert(!text.includes(launcher.dataDir), 'players post it, and their folders have their names')
   assert.match(text, /\[page:a-scope-of-more-than-thirty\] the page says hello$/m)
 })
 

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { createHash } from 'node:crypto'
-import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { after, beforeEach, test } from 'node:test'
 import { fileURLToPath } from 'node:url'
@@ -95,6 +95,14 @@ test("an instance gets the mods of its game version, and the player's own mods a
   assert.deepEqual(readdirSync(dir), ['fabric-api-1.jar', 'pelto-maps.jar'])
   serverMods.enable()
   assert.equal((await serverMods.sync(id)).installed?.length, 2)
+  const api = join(dir, 'fabric-api-1.jar')
+  renameSync(api, `${api}.away`)
+  assert.equal((await serverMods.sync(id)).removed, 2, 'without it, they would keep the game from starting')
+  renameSync(`${api}.away`, api)
+  assert.equal((await serverMods.sync(id)).installed?.length, 2)
+  const loader = instances.requireInstance(id).loader ?? assert.fail()
+  instances.update(id, { loader: { ...loader, type: 'quilt' } })
+  assert.equal((await serverMods.sync(id)).removed, 2)
   instances.update(id, { version: '1.8.9', loader: null })
   assert.equal((await serverMods.sync(id)).reason, 'There are no server mods for Minecraft 1.8.9.')
   assert.deepEqual(readdirSync(dir), ['fabric-api-1.jar', 'pelto-maps.jar'])
@@ -136,6 +144,15 @@ test('a published build replaces the packaged one if it fits and is complete', a
   )
   assert.equal(named('release-delivered').length, 1)
 
+  // The disk has damaged the stored copy, and the other release comes without a digest.
+  const copy = join(paths.cache, 'server-mods', 'q2-pelto-quests-q2.jar')
+  writeFileSync(copy, Buffer.alloc(bodyOf(quests).length))
+  playReleases(world, [quests, older, { ...wrong, sha256: '' }])
+  rmSync(join(dir, 'pelto-quests-q2.jar'))
+  await serverMods.sync(id)
+  assert.deepEqual(readFileSync(join(dir, 'pelto-quests-q2.jar')), bodyOf(quests))
+  assert.ok(!readdirSync(dir).includes('pelto-brand-b2.jar'))
+
   brandPayloads.pin('pelto-quests', 'q1')
   assert.throws(() => brandPayloads.pin('pelto-quests', 'q9'), /no longer offered/)
   await serverMods.sync(id)
@@ -159,6 +176,7 @@ test('a published build replaces the packaged one if it fits and is complete', a
   assert.equal((await serverMods.sync(id)).skipped, undefined)
   assert(Date.now() - started < 10_000)
 
+  assert.deepEqual(brandPayloads.prune(), { pruned: 0 }, 'both the chosen and the newest one are needed')
   brandPayloads.pin('pelto-quests', null)
   assert.deepEqual(brandPayloads.prune(), { pruned: 1 })
   assert.deepEqual(
@@ -214,7 +232,8 @@ for (const [why, text, blamed] of BLAMED) {
   })
 }
 
-test('a badge waits for a game with a server mod, and is sent to it only once', () => {
+test('a badge waits for a game with a server mod, and is sent to it only once', t => {
+  t.mock.timers.enable({ apis: ['setInterval'] })
   stats.init()
   stats.recordPeak('mods', 10)
   stats.evaluate()
@@ -229,6 +248,10 @@ test('a badge waits for a game with a server mod, and is sent to it only once', 
     assert.match(readFileSync(serverMods.inboxPath(id), 'utf8'), /^badge\t/)
   }
   assert.equal(serverMods.publishBadges(id).published, 0)
+  stats.recordPeak('mods', 1000)
+  stats.evaluate()
+  t.mock.timers.tick(60_000)
+  assert.notEqual(serverMods.publishBadges(id).published, 0, 'nothing is sent once the game has ended')
 })
 
 test('an unlocked badge is sent to the game as a single line, whatever its texts contain', () => {

@@ -10,6 +10,7 @@ import {
   renameSync,
   rmSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs'
 import files from 'node:fs/promises'
@@ -17,6 +18,7 @@ import { syncBuiltinESMExports } from 'node:module'
 import { tmpdir } from 'node:os'
 import { basename, dirname, join, relative } from 'node:path'
 import { after, before, beforeEach, describe, it } from 'node:test'
+import { isDeepStrictEqual } from 'node:util'
 import { gzipSync } from 'node:zlib'
 import { halfDeleted } from '#app/main/services/instance-removal.js'
 import * as instances from '#app/main/services/instances.js'
@@ -78,12 +80,14 @@ describe('the instances', () => {
 
   it('are found again by their folders when the list is lost', () => {
     const { id } = instances.create({ name: 'Old worlds', version: '26.2' })
+    const other = instances.create({ name: 'Other worlds' })
     mkdirSync(join(paths.instanceVersions(id), 'fabric-loader-0.19.1-26.2'))
     instances.flush()
     writeFileSync(file, '{"list": [{"id": "old')
     instances.init()
-    const [found, ...others] = instances.list()
-    assert.deepEqual([found?.id, found?.name, found?.version, others.length], [id, 'Old worlds', '26.2', 0])
+    assert.deepEqual(ids().sort(), [id, other.id])
+    const found = instances.get(id)
+    assert.deepEqual([found?.name, found?.version], ['Old worlds', '26.2'])
     assert.equal(found?.gameDir, paths.instanceGame(id))
     assert.equal(found?.loader?.profile, 'fabric-loader-0.19.1-26.2')
 
@@ -91,9 +95,15 @@ describe('the instances', () => {
     rmSync(file, { force: true })
     instances.init()
     assert.equal(instances.get(id)?.version, '', 'the player knows which one their worlds are for')
-    const version = nbt.compound([['Name', nbt.string('1.21.11')]])
-    const root = nbt.compound([['Data', nbt.compound([['Version', version]])]])
-    writeFileSync(join(makeWorld(paths.instanceGame(id), 'Home'), 'level.dat'), gzipSync(nbt.write({ root })))
+    for (const [name, version, savedAt] of [
+      ['Museum', '26.2', 1000],
+      ['Home', '1.21.11', 2000],
+    ] as const) {
+      const saved = nbt.compound([['Version', nbt.compound([['Name', nbt.string(version)]])]])
+      const level = join(makeWorld(paths.instanceGame(id), name), 'level.dat')
+      writeFileSync(level, gzipSync(nbt.write({ root: nbt.compound([['Data', saved]]) })))
+      utimesSync(level, savedAt, savedAt)
+    }
     rmSync(file, { force: true })
     instances.init()
     assert.equal(instances.get(id)?.version, '1.21.11', 'a newer one would convert the world')
@@ -140,13 +150,19 @@ describe('the instances', () => {
     const { id } = instances.create({ name: 'Kept', memory: 4096 })
     instances.flush()
     const stored = JSON.parse(readFileSync(file, 'utf8'))
-    stored.list.push({ id: 'old', name: 'Old' }, { id: '../x', name: 'Stray' }, null)
+    stored.list.push(
+      { id: 'old', name: 'Old', gameDirOverride: 'elsewhere' },
+      { id: '../x', name: 'Stray' },
+      null,
+    )
     writeFileSync(file, JSON.stringify(stored))
     instances.init()
     assert.deepEqual(ids().slice(1), ['kept', 'old'])
     assert.equal(instances.selected()?.id, id)
     assert.equal(instances.get(id)?.memory, 4096)
-    assert.equal(instances.recordLaunch('old', -5)?.launchCount, 1)
+    assert.equal(instances.get('old')?.gameDir, paths.instanceGame('old'), 'a folder needs its whole path')
+    const { launchCount, lastPlayed } = instances.recordLaunch('old', -5, 1000) ?? {}
+    assert.deepEqual([launchCount, lastPlayed], [1, 1000])
     assert.equal(instances.lastPlayed()?.playtimeMs, 0)
   })
 
@@ -241,6 +257,9 @@ describe('the instances', () => {
     assert.equal(settings.get('minecraft.instanceId'), first)
     assert.deepEqual(ids(), [first])
     assert.deepEqual(readdirSync(paths.instances), [])
+    const other = instances.create({ name: 'Other' })
+    const chosen = instances.create({ name: 'Chosen' })
+    assert.equal((await instances.remove(other.id))?.id, chosen.id)
   })
 
   it('get the folder of a removed one only if they have the same name', async () => {
@@ -275,7 +294,8 @@ describe('the instances', () => {
     const elsewhere = join(root, 'elsewhere')
     const { id, gameDir } = instances.create({ name: 'Old worlds' })
     makeWorld(gameDir, 'One')
-    makeWorld(gameDir, 'Two')
+    const two = makeWorld(gameDir, 'Two')
+    renameSync(join(two, 'level.dat'), join(two, 'level.dat_old'))
     mkdirSync(join(gameDir, 'saves', 'not a world'))
     makeWorld(join(root, 'kept'), 'Linked')
     if (canLink) symlinkSync(join(root, 'kept', 'saves', 'Linked'), join(gameDir, 'saves', 'Linked'))
@@ -314,6 +334,22 @@ describe('the instances', () => {
       await assert.rejects(instances.remove(one.id, true), /game of "Two" uses/)
     }
     assert.ok(existsSync(one.gameDir))
+  })
+
+  it('play in one folder if the player wants that, but for those with their own', () => {
+    const [one, two] = ['One', 'Two'].map(name => instances.create({ name }))
+    const [own, together] = [join(root, 'own'), join(root, 'together')]
+    const moves: unknown[] = []
+    const stop = instances.onMove(id => moves.push([id, instances.get(id)?.gameDir]))
+    instances.update(two?.id ?? '', { gameDirOverride: own })
+    instances.shareFolder(together)
+    const folders = [one, two].map(instance => instances.get(instance?.id ?? '')?.gameDir)
+    instances.shareFolder('')
+    stop()
+    assert.deepEqual(folders, [together, own])
+    // Whoever listens still finds the mods where they were.
+    assert.deepEqual(moves.slice(0, 1), [[two?.id, two?.gameDir]])
+    assert.ok(moves.some(move => isDeepStrictEqual(move, [one?.id, one?.gameDir])))
   })
 
   it('never get an empty game folder in place of one that is out of reach', async () => {
@@ -385,6 +421,7 @@ describe('the instances', () => {
     const { id } = instances.create({ name: 'Busy' })
     let finish = () => {}
     const install = instances.workIn(id, () => new Promise<void>(resolve => (finish = resolve)))
+    await instances.workIn(id, async () => {})
     await assert.rejects(instances.remove(id), /"Busy" is being installed/)
     finish()
     await install

@@ -169,7 +169,7 @@ describe('a document kept in a file', () => {
     assert.equal(JSON.parse(readFileSync(join(drive, 'farm.json'), 'utf8')).name, 'Aino')
   })
 
-  it('keeps what only a later version knows, until the player removes its entry', () => {
+  it('keeps what only a later version knows, until the player removes its entry', async () => {
     interface Flock {
       birds: { id: string; name: string }[]
       pens: Record<string, number>
@@ -220,7 +220,7 @@ describe('a document kept in a file', () => {
 
     const later = openFlock()
     later.patch({ birds: [] })
-    later.flush()
+    await later.saved()
     later.patch({ birds: [{ id: 'hen', name: 'A new hen' }] })
     later.flush()
     assert.deepEqual(onDisk(), {

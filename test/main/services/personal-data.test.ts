@@ -1,11 +1,13 @@
 import assert from 'node:assert/strict'
 import { mkdtempSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
 import * as accounts from '#app/main/services/accounts/index.js'
+import { profileFields } from '#app/main/services/accounts/profile.js'
+import { upsertAccount } from '#app/main/services/accounts/store.js'
 import * as instances from '#app/main/services/instances.js'
-import { withoutPersonalData } from '#app/main/services/personal-data.js'
+import { withoutPersonalData, withoutSecrets } from '#app/main/services/personal-data.js'
 import * as servers from '#app/main/services/servers/index.js'
 import * as settings from '#app/main/services/settings.js'
 import { remove } from '../../remove.js'
@@ -32,6 +34,24 @@ test('addresses and other people’s folders are removed, wherever they are in a
     'C:\\Users\\Ann\\mods\\lantern.jar is damaged': 'lantern.jar is damaged',
   }
   for (const [text, left] of Object.entries(cases)) assert.equal(withoutPersonalData(text), left)
+})
+
+test('the player, their servers and worlds are removed, also where nothing else shows what they are', () => {
+  const profile = { id: 'a'.repeat(32), name: 'AnnLind', skins: [], activeSkin: null, cape: null }
+  const tokens = { accessToken: 'x', refreshToken: null, tokenExpiresAt: null, msTokenExpiresAt: null }
+  const rest = { xuid: null, uhs: null, avatar: null, lastLogin: 0, source: 'microsoft' } as const
+  upsertAccount({ ...profileFields(profile), ...tokens, ...rest })
+  for (const address of ['ann.example', 'smp.ann.example']) servers.add({ address, name: 'Ours' })
+  instances.update(instances.list()[0]?.id ?? '', { autoConnect: 'ben.example' })
+  const cases = {
+    'annlind has made the advancement': '[player] has made the advancement',
+    [`player ${profile.id}`]: 'player [player]',
+    'joining smp.ann.example now': 'joining [address] now',
+    'joining ben.example now': 'joining [address] now',
+    'Loading saves/Ann and Ben/level.dat': 'Loading saves/world/level.dat',
+  }
+  for (const [text, left] of Object.entries(cases)) assert.equal(withoutPersonalData(text), left)
+  assert.equal(withoutSecrets(join(homedir(), 'mods')), join('~', 'mods'))
 })
 
 test('a line of endless words holds up nothing', () => {

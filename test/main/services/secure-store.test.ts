@@ -179,6 +179,7 @@ test('several changes at the same moment are written together', async () => {
   const first = store.save()
   assert.equal(store.save(), first)
   assert.equal(await first, true)
+  assertPrivate(file)
   assert.equal(store.flush(), false)
 })
 
