@@ -74,7 +74,7 @@ const IGNORED_CATEGORIES = new Set([
 const log = logger.scope('modrinth')
 /** Search results by the address of the request. */
 const searchCache = new Map<string, { at: number; value: ModSearchResult }>()
-/** The file of each project that was installed, by instance and project. */
+/** The file of each project that was installed, by instance, what it was for, and project. */
 let filesOf: JsonStore<InstalledFiles> | undefined
 
 export async function search(instanceId: string, query: ModSearchQuery = {}): Promise<ModSearchResult> {
@@ -115,7 +115,7 @@ export async function search(instanceId: string, query: ModSearchQuery = {}): Pr
 function marked(instanceId: string, result: ModSearchResult): ModSearchResult {
   const files = installedFiles()?.data.files ?? {}
   const isInstalled = ({ id }: HitView) => {
-    const file = files[`${instanceId}/${id}`]
+    const file = files[placeOf(instanceId, id, result)]
     return file !== undefined && mods.hasAny(instanceId, mods.formsOf(file))
   }
   return { ...result, hits: result.hits.map(hit => ({ ...hit, installed: isInstalled(hit) })) }
@@ -136,7 +136,7 @@ export async function install(
   const [failed] = result.failed
   if (failed) throw new Error(failed.reason)
   if (result.installed.length + result.duplicates.length === 0) throw new Error('Nothing was installed.')
-  noteFile(instanceId, project, result)
+  noteFile(placeOf(instanceId, project, target), result)
   log.info(
     `Installed ${choice.name || project} ${choice.number} for ${target.gameVersion} (${target.loader})`,
   )
@@ -323,7 +323,7 @@ async function addRequired(
         }
         return !same
       })
-      noteFile(instanceId, choice.projectId, added, same?.fileName)
+      noteFile(placeOf(instanceId, choice.projectId, target), added, same?.fileName)
       result.projects.push(choice.projectId)
       result.installed.push(...added.installed)
       result.flagged.push(...added.flagged)
@@ -341,12 +341,20 @@ async function addRequired(
 
 /** Remembers which file a project has, so that the catalogue's page shows that it's there. */
 function noteFile(
-  instanceId: string,
-  project: string,
+  place: string,
   { installed, duplicates }: ModInstallResult,
   known = [...installed, ...duplicates][0]?.name,
 ): void {
-  if (known !== undefined) installedFiles()?.patch({ files: { [`${instanceId}/${project}`]: known } })
+  if (known !== undefined) installedFiles()?.patch({ files: { [place]: known } })
+}
+
+/** Once the game's version has changed, the mod is needed in another one, too. */
+function placeOf(
+  instanceId: string,
+  project: string,
+  target: Pick<ModrinthTarget, 'gameVersion' | 'loader'>,
+): string {
+  return [instanceId, target.loader, target.gameVersion, project].join('/')
 }
 
 /** Undefined as long as another program holds the file: the catalogue can do without it. */

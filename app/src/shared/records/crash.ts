@@ -12,16 +12,20 @@ export type FixAction =
   | 'java-settings'
   | 'game-settings'
   | 'server-mods'
+  | 'mods'
+  | 'catalogue'
 
 export interface CrashFix {
   /** Short instruction. */
   label: string
   detail: string
   action?: FixAction
+  /** What the player looks for in the catalogue. */
+  search?: string
 }
 
 /** A fix before it is known what the player has set up. */
-export interface CrashCure extends CrashFix {
+export interface CrashCure extends Omit<CrashFix, 'search'> {
   /** It only helps with this setup. */
   if?:
     | 'mods'
@@ -32,8 +36,16 @@ export interface CrashCure extends CrashFix {
     | 'own-java'
     | 'own-options'
     | 'launchers-java'
+  /** Which mod to look for in the catalogue: one that another mod needs, or the first suspect. */
+  find?: keyof WantedMods
   /** `{place}` in the detail stands for the setting that counts. */
   place?: 'memory' | 'options'
+}
+
+/** Names of mods that the player should install, as far as they are known. */
+export interface WantedMods {
+  missing?: string | undefined
+  suspect?: string | undefined
 }
 
 /** A mod that may have caused a crash. */

@@ -1,5 +1,5 @@
 /** Chooses the advice that fits the player's own setup, and names the place that counts. */
-import type { CrashCure, CrashFix } from '../../../shared/records/crash.js'
+import type { CrashCure, CrashFix, WantedMods } from '../../../shared/records/crash.js'
 
 export type PlaceOfOptions = 'java-settings' | 'game-settings' | 'edit-instance'
 
@@ -40,8 +40,8 @@ const OPTIONS: Readonly<Record<PlaceOfOptions, string>> = {
   'edit-instance': 'of this instance',
 }
 
-export function curesFor(cures: readonly CrashCure[], setup: Setup): CrashFix[] {
-  return cures.filter(cure => fits(cure, setup)).flatMap(cure => placed(cure, setup))
+export function curesFor(cures: readonly CrashCure[], setup: Setup, wanted: WantedMods = {}): CrashFix[] {
+  return cures.filter(cure => fits(cure, setup)).flatMap(cure => placed(cure, setup, wanted))
 }
 
 function fits({ if: condition }: CrashCure, setup: Setup): boolean {
@@ -68,7 +68,11 @@ function fits({ if: condition }: CrashCure, setup: Setup): boolean {
 }
 
 /** Options may be in several places. Each of them gets its own button. */
-function placed({ label, detail, action, place }: CrashCure, { memory, options }: Setup): CrashFix[] {
+function placed(
+  { label, detail, action, place, find }: CrashCure,
+  { memory, options }: Setup,
+  wanted: WantedMods,
+): CrashFix[] {
   if (place === 'options') {
     return options.map((action, index) => ({
       label: index === 0 ? label : `Clear those ${OPTIONS[action]}, too`,
@@ -76,6 +80,7 @@ function placed({ label, detail, action, place }: CrashCure, { memory, options }
       action,
     }))
   }
-  if (place !== 'memory') return [{ label, detail, ...(action && { action }) }]
+  const search = find && wanted[find]
+  if (place !== 'memory') return [{ label, detail, ...(action && { action }), ...(search && { search }) }]
   return [{ label, detail: detail.replace('{place}', MEMORY[memory].place), action: MEMORY[memory].action }]
 }

@@ -2,7 +2,15 @@
 import type { CrashAnalysis, CrashCure } from '../../../shared/records/crash.js'
 import { GRAPHICS_FULL } from './java-errors.js'
 import { CLOSED_OFF, NEWER_WORLD, PORT_OF_JAVA, TOO_LARGE, TWO_LIBRARIES } from './recognise.js'
-import { CHECK_FILES, CLEAR_OPTIONS, FIND_MOD, LAUNCHERS_JAVA, WITHOUT_SERVER_MODS } from './rules.js'
+import {
+  CHECK_FILES,
+  CLEAR_OPTIONS,
+  FIND_MOD,
+  LAUNCHERS_JAVA,
+  RIGHT_RELEASE,
+  UPDATE_MOD,
+  WITHOUT_SERVER_MODS,
+} from './rules.js'
 
 export interface Verdict extends Pick<CrashAnalysis, 'title' | 'cause' | 'confidence'> {
   fixes: readonly CrashCure[]
@@ -54,10 +62,7 @@ export const BROKEN_LIBRARY: Verdict = {
   title: 'A mod has crashed Java',
   cause: 'It brings a library that isn’t written in Java, and that one crashed.',
   confidence: 'high',
-  fixes: [
-    { label: 'Update the mod', detail: 'Choose the release that is made for your exact game version.' },
-    { label: 'Switch the mod off', detail: 'The game then runs without it.' },
-  ],
+  fixes: [UPDATE_MOD, { label: 'Switch the mod off', detail: 'The game then runs without it.' }],
 }
 
 export const JAVA_BROKE: Verdict = {
@@ -75,7 +80,7 @@ export const COMPUTER_FULL: Verdict = {
   fixes: [
     {
       label: 'Give the game less memory',
-      detail: 'Lower the maximum {place}. For most games 4 GB is enough.',
+      detail: 'Lower the maximum {place}: to 4 GB, or by 1 GB if it’s no higher than that now.',
       place: 'memory',
     },
     { label: 'Close other programs', detail: 'Browsers with many tabs take the most.' },
@@ -103,13 +108,7 @@ const OLD_MOD: Verdict = {
   title: 'A mod doesn’t fit this game version',
   cause: 'It called something that this version of the game doesn’t have.',
   confidence: 'high',
-  fixes: [
-    {
-      label: 'Install the right release of the mod',
-      detail: 'Choose the one that is made for your exact game version.',
-    },
-    { label: 'Switch the mod off', detail: 'The game then starts without it.' },
-  ],
+  fixes: [RIGHT_RELEASE, { label: 'Switch the mod off', detail: 'The game then starts without it.' }],
 }
 
 export const OLD_LOADER: Verdict = {
@@ -149,10 +148,7 @@ export const MOD_NEEDS_JAVA: Verdict = {
   confidence: 'high',
   fixes: [
     LAUNCHERS_JAVA,
-    {
-      label: 'Install the right release of the mod',
-      detail: 'Choose the one that is made for your exact game version.',
-    },
+    RIGHT_RELEASE,
     { label: 'Switch the mod off', detail: 'The game then starts without it.' },
   ],
 }
@@ -237,7 +233,11 @@ const DAMAGED_MOD: Verdict = {
   cause: 'The mod loader couldn’t unpack it. Its download may have been cut short.',
   confidence: 'high',
   fixes: [
-    { label: 'Install the mod again', detail: 'Remove it first, so that the damaged file is gone.' },
+    {
+      label: 'Install the mod again',
+      detail: 'Remove it first, so that the damaged file is gone. Then find it in the catalogue.',
+      action: 'mods',
+    },
     { label: 'Switch the mod off', detail: 'The game then starts without it.' },
   ],
 }

@@ -1,12 +1,17 @@
 /** Reads the log of a crashed game: what went wrong, which mod is to blame and what to do. */
-import type { CrashAnalysis, EvidenceItem, EvidenceLabel } from '../../../shared/records/crash.js'
+import type {
+  CrashAnalysis,
+  CrashSuspect,
+  EvidenceItem,
+  EvidenceLabel,
+} from '../../../shared/records/crash.js'
 import { contextOf, exceptionsIn, framesIn, windowOf } from './context.js'
 import { type CrashLines, closedAtError, crashLinesIn, isLog, startsReport } from './crash-lines.js'
 import { ANY_SETUP, curesFor } from './cures.js'
 import { Directory, type SuspectMod } from './directory.js'
 import { NO_CRASH } from './explanations.js'
 import { callersOfLibrary, isLibraryCrash, reasonOfJava } from './java-errors.js'
-import { loaderMessagesIn } from './loader-messages.js'
+import { type Complaint, loaderMessagesIn } from './loader-messages.js'
 import { rulesFor } from './recognise.js'
 import { FIND_MOD, SERVER_MODS_OFF, WITHOUT_SERVER_MODS } from './rules.js'
 import { newestOf, ownerOfLibrary, suspectsIn } from './suspects.js'
@@ -70,6 +75,7 @@ export function analyse(
     fixes: curesFor(
       named[0]?.isServerMod ? SERVER_MODS_OFF : isSearch ? [...fixes, ...SEARCH] : fixes,
       setup,
+      { missing: missingIn(complaints, directory), suspect: titleOf(named[0]) },
     ),
     suspects: rule?.suggestsRemove && named.length === 0 ? newestOf(mods) : named,
     evidence: isCrash ? evidenceIn(crash ?? { trace: isLog(lines) ? [] : lines, details: [] }, said) : [],
@@ -81,6 +87,19 @@ export function analyse(
       generatedAt: now,
     },
   }
+}
+
+/** The first mod that another one needs and the loader asks for, in whatever language. */
+function missingIn(complaints: readonly Complaint[], directory: Directory): string | undefined {
+  const needed = complaints.flatMap(({ mods, text }) =>
+    mods.flatMap(id => directory.named(id)?.requires ?? []).filter(id => text.split(/[^\w-]+/).includes(id)),
+  )
+  return needed[0]?.replaceAll('_', ' ')
+}
+
+/** Two versions of a mod are only told apart by their files, which no catalogue knows. */
+function titleOf(suspect: CrashSuspect | undefined): string | undefined {
+  return suspect?.name === suspect?.fileName ? (suspect?.modId ?? undefined) : suspect?.name
 }
 
 /** Whether this log shows that the game crashed. */

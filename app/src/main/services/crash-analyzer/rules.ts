@@ -27,6 +27,19 @@ export const SERVER_MODS_OFF: readonly CrashCure[] = [
     if: 'no-server-mods',
   },
 ]
+export const UPDATE_MOD: CrashCure = {
+  label: 'Update the mod',
+  detail:
+    'Remove it, then install it again: the catalogue has the newest release for your game version. Its settings stay.',
+  action: 'mods',
+}
+/** The catalogue only offers what fits. */
+export const RIGHT_RELEASE: CrashCure = {
+  label: 'Install the right release of the mod',
+  detail: 'The catalogue offers those that fit your game version.',
+  action: 'catalogue',
+  find: 'suspect',
+}
 export const CHECK_FILES: CrashCure = {
   label: 'Check the game files',
   detail: 'The launcher downloads missing and damaged ones again.',
@@ -86,7 +99,7 @@ export const RULES: readonly CrashRule[] = [
     cause:
       'A mod tried to change part of the game and couldn’t. Another mod is in the way, or it’s the wrong version.',
     fixes: [
-      { label: 'Update the mod', detail: 'Choose the release that is made for your exact game version.' },
+      UPDATE_MOD,
       {
         label: 'Switch the mod off',
         detail: 'If the game starts without it, tell the author of the mod about the crash.',
@@ -129,7 +142,9 @@ export const RULES: readonly CrashRule[] = [
       {
         label: 'Install what it asks for',
         detail:
-          'If the mod loader doesn’t name it, look at the mod’s page. Most often it’s a library, made for the same game version.',
+          'If the catalogue has no release that fits, get the file from the mod’s own page and drop it onto the Mods page.',
+        action: 'catalogue',
+        find: 'missing',
       },
       { label: 'Switch off the mod that asks for it', detail: 'The game then starts without both.' },
     ],
@@ -145,13 +160,7 @@ export const RULES: readonly CrashRule[] = [
     title: 'A mod is made for something else',
     cause:
       'A mod belongs to another mod loader, or to another version of the game, the loader or a second mod.',
-    fixes: [
-      {
-        label: 'Install the right release',
-        detail: 'It has to fit both your game version and your mod loader.',
-      },
-      { label: 'Switch the mod off', detail: 'The game then starts without it.' },
-    ],
+    fixes: [RIGHT_RELEASE, { label: 'Switch the mod off', detail: 'The game then starts without it.' }],
     suggestsRemove: true,
   },
   {

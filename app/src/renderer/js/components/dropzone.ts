@@ -1,8 +1,8 @@
-import type { ListedMod, ModInstallReply } from '../../../shared/records/mods.js'
+import type { ModInstallReply } from '../../../shared/records/mods.js'
 import type { ComponentHandle, Context } from '../app/context.js'
+import { offerToReplace } from '../app/other-versions.js'
 import * as router from '../app/router.js'
 import { esc, formatBytes, formatCount, messageOf, percent } from '../core/dom.js'
-import * as modal from '../core/modal.js'
 import * as toast from '../core/toast.js'
 
 export interface DropZone extends ComponentHandle {
@@ -98,7 +98,7 @@ export function mount({ api, store, ui, getPathForFile }: Context): DropZone {
       shown.dismiss()
       tellResult(result, ignored)
       if (result.flagged.length > 0) ui.flagSummary(result.flagged)
-      else await offerToReplace(result)
+      else await offerToReplace({ api }, result)
     } catch (error) {
       shown.dismiss()
       toast.error('Nothing was installed', messageOf(error, 'Try again with fewer files.'))
@@ -107,43 +107,7 @@ export function mount({ api, store, ui, getPathForFile }: Context): DropZone {
     }
   }
 
-  /** With two versions of a mod, the game uses the newer one or doesn't start, whichever the player wanted. */
-  async function offerToReplace(result: ModInstallReply): Promise<void> {
-    const others = otherVersions(result)
-    const [first] = others
-    if (!first) return
-    const list = others.map(nameWithVersion).join(', ')
-    await modal.confirm({
-      name: 'other-versions',
-      title: others.length > 1 ? 'Switch off the other versions?' : 'Switch off the other version?',
-      icon: 'package',
-      message: `${esc(list)} ${others.length > 1 ? 'are' : 'is'} still on, and the game can use only one version of a mod.`,
-      tone: 'primary',
-      confirmLabel: others.length > 1 ? 'Switch them off' : `Switch off ${nameWithVersion(first)}`,
-      cancelLabel: 'Keep both',
-      onConfirm: async () => {
-        const { instanceId } = result
-        for (const { id } of others) await api.mods.setEnabled({ id, enabled: false, instanceId })
-      },
-    })
-  }
-
   return { openFiles, destroy: () => ending.abort() }
-}
-
-/** The mods that are on although another version of them has just been installed. */
-function otherVersions({ installed, mods }: ModInstallReply): ListedMod[] {
-  const names = new Set(installed.map(({ name }) => name))
-  const identified = mods.filter(({ enabled, modId }) => enabled && modId)
-  const keyOf = ({ loader, modId }: ListedMod) => `${loader}/${modId}`
-  const chosen = new Map(
-    identified.filter(({ fileName }) => names.has(fileName)).map(mod => [keyOf(mod), mod]),
-  )
-  return identified.filter(mod => (chosen.get(keyOf(mod)) ?? mod) !== mod)
-}
-
-function nameWithVersion({ displayName, version }: ListedMod): string {
-  return version ? `${displayName} ${version}` : displayName
 }
 
 function tellResult({ installed, failed, blocked }: ModInstallReply, ignored: number): void {

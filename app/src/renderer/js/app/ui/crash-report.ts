@@ -4,6 +4,7 @@ import { button, el } from '../../components/widgets/index.js'
 import { esc, messageOf } from '../../core/dom.js'
 import * as modal from '../../core/modal.js'
 import * as toast from '../../core/toast.js'
+import type { PageParams } from '../context.js'
 import { selectInstance } from '../instances.js'
 import { attempt, instance as instanceOf, store } from '../state.js'
 import { context } from './current.js'
@@ -13,7 +14,7 @@ const STRONG_SCORE = 12
 
 interface Help {
   label: string
-  run(crashed: AnalysisMeta): Promise<unknown>
+  run(crashed: AnalysisMeta, search?: string): Promise<unknown>
 }
 
 /** What the buttons beside the fixes do. Most open the place where the player can do it. */
@@ -34,6 +35,8 @@ const ACTIONS: Readonly<Record<FixAction, Help>> = {
   'java-settings': { label: 'Open', run: () => context().go('settings', { section: 'java' }) },
   'game-settings': { label: 'Open', run: () => context().go('settings', { section: 'minecraft' }) },
   'server-mods': { label: 'Open', run: openServerMods },
+  mods: { label: 'Open', run: crashed => openMods(crashed) },
+  catalogue: { label: 'Find', run: (crashed, search = '') => openMods(crashed, { find: search }) },
 }
 
 /** Shows why the game crashed and what to try. */
@@ -115,18 +118,18 @@ async function switchOff({ name, fileName }: CrashSuspect, crashed: AnalysisMeta
 /** Numbers the fixes in the order to try them, with a button for each that the launcher can help with. */
 export function fixList(fixes: readonly CrashFix[], crashed: AnalysisMeta): HTMLElement {
   const helpful = fixes.filter(({ action }) => action !== 'find-mod' || canFindMod(crashed))
-  const rows = helpful.map(({ label, detail, action }, index) =>
+  const rows = helpful.map(({ label, detail, action, search }, index) =>
     el('li', { class: 'entry' }, [
       el('span', { class: 'entry__mark', text: index + 1, 'aria-hidden': 'true' }),
       words(label, detail),
-      action && helpButton(ACTIONS[action], label, crashed),
+      action && helpButton(ACTIONS[action], label, crashed, search),
     ]),
   )
   return el('ol', { class: 'entries' }, rows)
 }
 
-function helpButton({ label, run }: Help, fix: string, crashed: AnalysisMeta): HTMLElement {
-  const node = button({ label, size: 'sm', busy: true, onClick: () => run(crashed) })
+function helpButton({ label, run }: Help, fix: string, crashed: AnalysisMeta, search?: string): HTMLElement {
+  const node = button({ label, size: 'sm', busy: true, onClick: () => run(crashed, search) })
   node.setAttribute('aria-label', `${label}: ${fix}`)
   return node
 }
@@ -158,6 +161,10 @@ async function updateLoader({ instanceId, loader }: AnalysisMeta): Promise<void>
   if (loader.toLowerCase() === name.toLowerCase()) {
     toast.info('Nothing to update', `${esc(name)} is already the newest for this game version.`)
   } else toast.success('The mod loader is updated', `The next game starts with ${esc(name)}.`)
+}
+
+async function openMods(crashed: AnalysisMeta, params?: PageParams): Promise<void> {
+  if (await showCrashed(crashed)) await context().go('mods', params)
 }
 
 async function openServerMods(): Promise<void> {

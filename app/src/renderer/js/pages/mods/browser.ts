@@ -7,6 +7,7 @@ import type { FlagNotice } from '../../../../shared/records/mods.js'
 import type { PageContext } from '../../app/context.js'
 import { announceDownload } from '../../app/download-toast.js'
 import { sharersOf } from '../../app/instances.js'
+import { offerToReplace } from '../../app/other-versions.js'
 import { instance } from '../../app/state.js'
 import { button, searchField, setLabel, tipWhenCut } from '../../components/widgets/index.js'
 import {
@@ -30,7 +31,9 @@ import * as toast from '../../core/toast.js'
 import { revealFolder } from './files.js'
 import { monogram } from './library.js'
 
-export interface BrowserEvents {
+export interface BrowserOptions {
+  /** What to look for first. */
+  search?: string
   /** Called after a mod was installed. */
   installed?: () => unknown
   /** Called if something that was installed is flagged. */
@@ -56,10 +59,10 @@ const MISSING_NAMED = 4
 const downloads = new Map<string, Download>()
 
 /** Lets the player search the catalogue and install mods from it. Settles when the dialog has closed. */
-export async function openModBrowser(context: PageContext, events: BrowserEvents = {}): Promise<void> {
+export async function openModBrowser(context: PageContext, options: BrowserOptions = {}): Promise<void> {
   const { api, store } = context
   const { instanceId } = store.state.mods
-  let query = ''
+  let query = options.search ?? ''
   let rows: readonly Row[] = []
   let total = 0
   /** Number of the latest search. Answers to earlier ones are ignored. */
@@ -74,6 +77,7 @@ export async function openModBrowser(context: PageContext, events: BrowserEvents
   }, DEBOUNCE_MS)
   let searched: string | null = null
   const field = searchField({
+    value: query,
     placeholder: 'Search the catalogue…',
     onInput: text => {
       query = text
@@ -207,8 +211,9 @@ export async function openModBrowser(context: PageContext, events: BrowserEvents
     try {
       const result = await api.mods.installProject({ projectId: hit.id, ...(instanceId && { instanceId }) })
       tellInstalled(hit, result)
-      if (result.flagged.length > 0) events.flagged?.(result.flagged)
-      void events.installed?.()
+      if (result.flagged.length > 0) options.flagged?.(result.flagged)
+      void options.installed?.()
+      void replaceOther(result)
       return result.projects
     } catch (error) {
       toast.error(`Couldn’t install ${hit.title}`, messageOf(error, 'Try again in a moment.'))
@@ -216,6 +221,13 @@ export async function openModBrowser(context: PageContext, events: BrowserEvents
     } finally {
       downloads.delete(keyOf(hit))
     }
+  }
+
+  /** What the mod needs may stay beside other versions, which other mods may need. */
+  async function replaceOther({ installed: [own] }: ModrinthInstallResult): Promise<void> {
+    const listed = await api.mods.list().catch(() => undefined)
+    if (!own || !listed || listed.instanceId !== instanceId) return
+    await offerToReplace(context, { ...listed, installed: [own] })
   }
 
   void search()

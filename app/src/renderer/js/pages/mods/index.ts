@@ -34,11 +34,12 @@ import { type Look, toolbar } from './toolbar.js'
 const LATEST_LOOK = 500
 
 export function mount(host: HTMLElement, context: PageContext): PageView {
-  const { api, store, ui, go } = context
+  const { api, store, ui, go, params } = context
   const look: Look = { search: '', filter: 'all', view: 'grid' }
   const mods = installedMods(context, render)
-  const browse = () => openModBrowser(context, { installed: mods.load, flagged: ui.flagSummary })
-  const tools = toolbar(look, mods, context, { changed: renderList, browse })
+  const browse = (search = '') =>
+    openModBrowser(context, { search, installed: mods.load, flagged: ui.flagSummary })
+  const tools = toolbar(look, mods, context, { changed: renderList, browse: () => void browse() })
 
   const instanceButton = button({
     label: 'No instance',
@@ -75,7 +76,7 @@ export function mount(host: HTMLElement, context: PageContext): PageView {
           tip: 'Open mods folder',
           onClick: () => revealFolder(context),
         }),
-        button({ label: 'Find mods', icon: 'search', size: 'sm', tone: 'primary', onClick: browse }),
+        button({ label: 'Find mods', icon: 'search', size: 'sm', tone: 'primary', onClick: () => browse() }),
       ],
     }),
     installing,
@@ -139,7 +140,7 @@ export function mount(host: HTMLElement, context: PageContext): PageView {
       icon: 'package',
       title: 'No mods yet',
       message: 'Find some in the catalogue, or drop .jar files anywhere on this window.',
-      action: button({ label: 'Find mods', icon: 'search', onClick: browse }),
+      action: button({ label: 'Find mods', icon: 'search', onClick: () => browse() }),
       secondary: button({
         label: 'Open mods folder',
         icon: 'folder-open',
@@ -219,6 +220,11 @@ export function mount(host: HTMLElement, context: PageContext): PageView {
   if (isCurrent) requestIdleCallback(() => void mods.load(), { timeout: LATEST_LOOK })
   else void mods.load()
   void readServerMods()
+  if (typeof params.find === 'string') {
+    // Clear the parameters now, so that rebuilding the page doesn't open the catalogue again.
+    context.router.setParams('mods', {}, { replace: true })
+    void browse(params.find)
+  }
   const stops = [
     store.subscribe('modProgress', renderInstalling),
     store.subscribe('instances', renderInstance),
