@@ -158,6 +158,23 @@ test('older versions of libraries make no search blame an innocent mod', async (
   }
 })
 
+test('a library is named, too, if only the found mod needs its older version', async () => {
+  const { id, dir } = emptyInstance()
+  const lamps = { depends: { paint: '<2' } }
+  const files = {
+    'paint 1': fabricMod('paint', { name: 'Paint' }),
+    'paint 2': fabricMod('paint', { name: 'Paint', version: '2' }),
+    lamps: fabricMod('lamps', lamps),
+    boats: fabricMod('boats', { depends: { paint: '*' } }),
+  }
+  for (const [name, file] of Object.entries(files)) writeFileSync(join(dir, `${name}.jar`), file)
+  await modBisect.start(id)
+  // Either the lamps crash, or the old paint, which the loader takes only for them.
+  const { culprit, note } = search(dir, new Map(), ['lamps'])
+  assert.equal(culprit?.label, 'lamps, or its version of Paint')
+  assert.match(note ?? '', /^The reason is lamps, or its version of Paint\. lamps stays off\./)
+})
+
 test('a search that finds no single culprit leaves every mod as it was', async () => {
   const { id, dir, requires } = modsIn(6)
   writeFileSync(join(dir, 'off.jar.disabled'), fabricMod('off'))

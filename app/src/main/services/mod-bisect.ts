@@ -49,6 +49,8 @@ interface BisectRun {
   needs: Record<string, string[]>
   /** For each requirement of a mod, the mods that meet it. One of them is enough. */
   requirements: Record<string, readonly (readonly string[])[]>
+  /** For each mod, what it needs in an older version than others have. Missing if an older launcher began the search. */
+  older?: Record<string, readonly string[]>
   /** Other files that were on when the search began. They stay on. */
   others: string[]
   round: number
@@ -196,7 +198,7 @@ export function status(): BisectStatus | null {
     round,
     maxRounds,
     roundsLeft: roundsLeftOf(run),
-    culprit: culprit === null ? null : { file: culprit, label: labelOf(run, culprit) },
+    culprit: culprit === null ? null : { file: culprit, label: nameCulprit(run, culprit) },
     suspectsServerMods,
     candidates: refs(run.candidates),
     suspect: refs(run.suspect),
@@ -260,6 +262,7 @@ export async function start(instanceId: string): Promise<BisectStatus | null> {
   const needs = arrange(needed)
   const candidates = [...needs.keys()]
   const files = found.map(({ fileName }) => fileName)
+  const nameOf = (id: string) => found.find(({ modId }) => modId === id)?.displayName || id
   const run: BisectRun = {
     instanceId,
     instanceName: instance.name,
@@ -277,6 +280,7 @@ export async function start(instanceId: string): Promise<BisectStatus | null> {
     labels: Object.fromEntries(found.map(({ fileName, displayName }) => [fileName, displayName || fileName])),
     needs: Object.fromEntries(needs),
     requirements: Object.fromEntries(needed.requirements),
+    older: Object.fromEntries([...needed.older].map(([name, ids]) => [name, ids.map(nameOf)])),
     others: enabled.filter(isApi).map(({ fileName }) => fileName),
     round: 1,
     maxRounds: estimateRounds(candidates.length),
@@ -579,8 +583,13 @@ function culpritNote(run: BisectRun, culprit: string): string {
   const others = withDependentsOf(run, culprit).filter(name => name !== culprit)
   const names = others.map(name => labelOf(run, name)).join(', ')
   const files = run.files[culprit] ?? []
+  const label = labelOf(run, culprit)
+  const found = nameCulprit(run, culprit)
   return [
-    `${labelOf(run, culprit)} makes the game crash and stays off. Worlds that need it lose what it has added.`,
+    found === label
+      ? `${label} makes the game crash and stays off.`
+      : `The reason is ${found}. ${label} stays off.`,
+    'Worlds that need it lose what it has added.',
     files.length > 1 && `That goes for all its versions here: ${files.join(', ')}.`,
     names && `${names} can’t run without it and stays off, too.`,
     sharedNote(run),
@@ -589,6 +598,13 @@ function culpritNote(run: BisectRun, culprit: string): string {
   ]
     .filter(Boolean)
     .join(' ')
+}
+
+/** Also names what the loader may have taken in an older version only because this mod insists on it. */
+function nameCulprit(run: BisectRun, culprit: string): string {
+  const older = run.older?.[culprit] ?? []
+  const label = labelOf(run, culprit)
+  return older.length > 0 ? `${label}, or its version of ${older.join(' or ')}` : label
 }
 
 /** Names the instances that lose the same mods. */

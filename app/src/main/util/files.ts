@@ -19,6 +19,7 @@ import { basename, dirname, join, resolve } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { codeOf } from './errors.js'
 import { randomId } from './hash.js'
+import { isHeld, LOOK_AGAIN_MS, NEW_HELD_MS } from './held.js'
 
 /** Permissions of a file that only its owner may read. */
 export const OWNER_ONLY = 0o600
@@ -33,14 +34,10 @@ export interface WriteOptions {
   flush?: boolean
 }
 
-/**
- * How long to wait for another program to close a file. Virus scanners read every new file, which takes seconds
- * if it is large. The last limit is for calls that block while the player uses the launcher.
- */
+/** How long to wait for another program to close a file that isn't new. */
 const HELD_MS = 2000
-export const NEW_HELD_MS = 10_000
+/** The same for calls that block while the player uses the launcher. */
 const HELD_SYNC_MS = 400
-const LOOK_AGAIN_MS = 20
 
 /** What to tell the player if one of these is missing. */
 const playersFolders = new Map<string, string>()
@@ -308,10 +305,6 @@ export function isHeldBack(error: unknown): boolean {
   return isHeld(error) && error instanceof Error && 'syscall' in error && error.syscall === 'rename'
 }
 
-function isHeld(error: unknown): boolean {
-  return process.platform === 'win32' && ['EPERM', 'EACCES', 'EBUSY'].includes(String(codeOf(error)))
-}
-
 /** Moves a file, even to another disk. The target appears whole or not at all. */
 export async function moveFile(from: string, to: string): Promise<void> {
   try {
@@ -359,6 +352,10 @@ export function diskTrouble(error: unknown): string | undefined {
   if (code === 'ENOSPC' || code === 'EDQUOT') return 'The disk is full. Free some space and try again.'
   // A firewall refuses connections with the same codes, but those errors name no file.
   if (!(error instanceof Error) || !('path' in error)) return undefined
+  if (isHeldBack(error) && 'dest' in error) {
+    const target = String(error.dest)
+    return `The launcher can’t replace “${basename(target)}” in ${dirname(target)}. Another program is using it, or it’s write-protected. Close programs such as backups, then try again.`
+  }
   // Only the folder is named: the file itself often has a temporary name.
   const folder = dirname(String(error.path))
   switch (code) {

@@ -1,5 +1,6 @@
 import { createHash, randomBytes } from 'node:crypto'
-import { type FileHandle, open, stat } from 'node:fs/promises'
+import { type FileHandle, stat } from 'node:fs/promises'
+import { openReleased } from './held.js'
 
 export interface CachedDigest {
   /** Size and modification time that the file had when it was read. */
@@ -20,9 +21,12 @@ const DEFAULT_ALGORITHM = 'sha1'
  */
 const ID_LETTERS = '0123456789abcdefghjkmnpqrstvwxyz'
 
-/** Digest of a file's bytes in lower-case hexadecimal, reading at most 1 MiB at a time. */
+/**
+ * Digest of a file's bytes in lower-case hexadecimal, reading at most 1 MiB at a time. Waits for a while if another
+ * program holds the file, which may be whole.
+ */
 export async function hashFile(path: string, algorithm?: string): Promise<string> {
-  const file = await open(path)
+  const file = await openReleased(path)
   try {
     return await digestOf(file, algorithm)
   } finally {

@@ -54,6 +54,8 @@ export async function clearCache(): Promise<CacheClearResult> {
     // Some files may still be there.
     result.cleared += Math.max(0, before - (await paths.dirSize(folder)))
   }
+  // One that still runs has counted files that are gone now.
+  measuring = undefined
   // The cache also held the pictures of the players' faces.
   void accounts.restoreAvatars()
   log.info(`Cleared ${Math.round(result.cleared / MEGABYTE)} MB of cached files`)
@@ -62,10 +64,12 @@ export async function clearCache(): Promise<CacheClearResult> {
 
 /** Measuring takes a while on a slow disk, so further visits wait for the same result. */
 function cacheSizes(): Promise<CacheSizes> {
-  measuring ??= measure().finally(() => {
-    measuring = undefined
+  if (measuring) return measuring
+  const sizes = measure().finally(() => {
+    if (measuring === sizes) measuring = undefined
   })
-  return measuring
+  measuring = sizes
+  return sizes
 }
 
 async function measure(): Promise<CacheSizes> {

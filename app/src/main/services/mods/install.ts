@@ -9,6 +9,7 @@ import type { ModInstallProgress, ModInstallResult } from '../../../shared/recor
 import { messageOf } from '../../util/errors.js'
 import { deletedByOthers, diskTrouble, flushFolder, replace } from '../../util/files.js'
 import { hashFile } from '../../util/hash.js'
+import { untilReleased } from '../../util/held.js'
 import { logger } from '../../util/logger.js'
 import { Semaphore } from '../../util/pool.js'
 import { isUnsafeEntry, ZipArchive, ZipError } from '../../util/zip.js'
@@ -116,6 +117,8 @@ async function* placeAll(path: string, dir: string, onProgress?: OnProgress): As
   const status = await stat(path).catch(() => undefined)
   if (!status) throw new Error('This file is no longer there.')
   if (!status.isFile()) throw new Error('This is a folder. Drop the mod files inside it instead.')
+  // A virus scanner may still be reading a new download.
+  await untilReleased(path)
   if (!startsLikeArchive(path))
     throw new Error('This isn’t a working mod file. Download it again from the mod’s own page.')
   if (/\.zip$/i.test(path)) yield* placeFromArchive(path, dir, onProgress)

@@ -28,6 +28,11 @@ export interface Needs {
    * only with all of them it surely takes the same one as ever.
    */
   versions: ReadonlyMap<string, readonly string[]>
+  /**
+   * For each mod, the ids of which it accepts only an older version than the newest one here. The loader may take that
+   * version for its sake alone, so a crash can be the fault of either.
+   */
+  older: ReadonlyMap<string, readonly string[]>
 }
 
 /**
@@ -66,14 +71,21 @@ export function needsOf(mods: readonly ModFile[], always: ReadonlySet<string>): 
   }
   const requirements = new Map<string, string[][]>()
   const versions = new Map<string, string[]>()
+  const older = new Map<string, string[]>()
   for (const { name, own, inner } of mods) {
     const parts = [...own, ...inner]
     const contained = new Set(idsOf(parts))
     const groups: string[][] = []
     const all: string[] = []
+    const outdated: string[] = []
     for (const { id, ranges } of parts.flatMap(({ needs }) => needs)) {
       const found = always.has(id) ? [] : (copies.get(id) ?? [])
       const fitting = found.filter(({ version }) => fits(version, ranges))
+      const newest = found
+        .map(({ version }) => version)
+        .sort(compareVersions)
+        .at(-1)
+      if (fitting.length > 0 && newest !== undefined && !fits(newest, ranges)) outdated.push(id)
       const isMet = fitting.length > 0 ? fitting.some(copy => copy.name === name) : contained.has(id)
       if (isMet || found.length === 0) continue
       groups.push(namesOf(fitting.length > 0 ? fitting : found))
@@ -81,8 +93,9 @@ export function needsOf(mods: readonly ModFile[], always: ReadonlySet<string>): 
     }
     requirements.set(name, groups)
     versions.set(name, [...new Set(all)])
+    older.set(name, [...new Set(outdated)])
   }
-  return { requirements, versions }
+  return { requirements, versions, older }
 }
 
 function namesOf(copies: readonly { name: string }[]): string[] {

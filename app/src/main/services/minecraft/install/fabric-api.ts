@@ -6,7 +6,8 @@ import { FABRIC, MODRINTH } from '../../../../shared/constants.js'
 import type { InstanceRecord } from '../../../../shared/records/instances.js'
 import type { FabricApiBuild, FabricApiResult, LoaderRecord } from '../../../../shared/records/loader.js'
 import { messageOf } from '../../../util/errors.js'
-import { copyWhole, makeFolder, moveFile, writeWhole } from '../../../util/files.js'
+import { copyWhole, diskTrouble, makeFolder, moveFile, writeWhole } from '../../../util/files.js'
+import { untilReleased } from '../../../util/held.js'
 import { downloadFile, requestJson } from '../../../util/http/index.js'
 import { fieldsOf, listOf, memberOf, readJson, textOf } from '../../../util/json.js'
 import { Listeners } from '../../../util/listeners.js'
@@ -97,6 +98,8 @@ export async function ensureFabricApi(instanceId: string, gameVersion: string): 
     const builds = await findBuilds(gameVersion)
     const mods = instances.modsPath(instanceId)
     makeFolder(mods)
+    // While a virus scanner or a backup has the right one open, it would look damaged.
+    for (const name of apiJars(instanceId)) await untilReleased(join(mods, name))
     const isThere = (name: string) => isArchive(join(mods, name))
     const earlier = textOf(memberOf(await readJson(memoryFile(instanceId)), gameVersion))
     const build =
@@ -122,7 +125,7 @@ export async function ensureFabricApi(instanceId: string, gameVersion: string): 
       return { ok: false, reason: `There is no Fabric API for version ${gameVersion} yet.`, removed }
     return { ok: true, file: build.name, version: build.version, removed }
   } catch (error) {
-    const reason = messageOf(error)
+    const reason = diskTrouble(error) ?? messageOf(error)
     log.warn('The Fabric API could not be updated', { instanceId, gameVersion, reason })
     return { ok: false, reason }
   }

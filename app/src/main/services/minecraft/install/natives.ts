@@ -8,6 +8,7 @@ import { join } from 'node:path'
 import type { NativesResult, NativesStatus, VerifyIssue } from '../../../../shared/records/versions.js'
 import { diskTrouble, sizeOf, writeWhole } from '../../../util/files.js'
 import { hashBuffer, hashFile } from '../../../util/hash.js'
+import { untilReleased } from '../../../util/held.js'
 import { mapOf, textOf } from '../../../util/json.js'
 import { logger } from '../../../util/logger.js'
 import { isPlainObject } from '../../../util/objects.js'
@@ -136,6 +137,8 @@ async function unpack(
   const exclude = extract?.exclude ?? DEFAULT_EXCLUDE
   let archive: ZipArchive | undefined
   try {
+    // A virus scanner may be reading what was just downloaded.
+    await untilReleased(dest)
     archive = ZipArchive.open(dest)
     // The archive has folders, but the game looks in a single one. If names repeat, the last file counts.
     const entries = new Map<string, string>()
