@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import {
   appendFileSync,
+  existsSync,
   mkdirSync,
   mkdtempSync,
   readFileSync,
@@ -14,6 +15,7 @@ import { after, afterEach, before, beforeEach, describe, it } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
 import { gzipSync } from 'node:zlib'
 import * as instances from '#app/main/services/instances.js'
+import type * as notes from '#app/main/services/logs/crash-notes.js'
 import * as logs from '#app/main/services/logs/index.js'
 import { paths } from '#app/main/services/paths.js'
 import * as settings from '#app/main/services/settings.js'
@@ -266,6 +268,12 @@ describe('the game logs', () => {
     const candidates = [{ file: lamp?.fileName ?? '', label: 'Lamp' }]
     logs.noteSearch({ instanceId: id, outcome: 'not-mods', candidates })
     assert.deepEqual(await suspects(), ['hat'])
+    const noted = paths.files.crashNotes
+    await until(() => existsSync(noted) && readFileSync(noted, 'utf8').includes('lamp'))
+    const next: typeof notes = await import(
+      `${import.meta.resolve('#app/main/services/logs/crash-notes.js')}?next`
+    )
+    assert(next.isInnocent(id, lamp?.fileName ?? ''), 'the next launcher knows it, too')
     logs.noteGoodEnd(id)
     assert.deepEqual(await suspects(), ['lamp', 'hat'])
     logs.noteSearch({ instanceId: id, outcome: 'not-mods', candidates })

@@ -15,6 +15,7 @@ export interface DataFileMap {
   modIndex: string
   /** Which mods came from the catalogue. */
   catalogueMods: string
+  crashNotes: string
   brandMods: string
   brandPayloads: string
   modBisect: string
@@ -117,6 +118,7 @@ export class Paths {
       log: join(this.logs, 'launcher.log'),
       modIndex: this.#path('index', 'mods.json'),
       catalogueMods: this.#path('index', 'catalogue-mods.json'),
+      crashNotes: this.#path('index', 'crash-notes.json'),
       brandMods: this.#path('brand-mods.json'),
       brandPayloads: this.#path('brand-payloads.json'),
       modBisect: this.#path('mod-bisect.json'),

@@ -26,6 +26,7 @@ import * as crashAnalyzer from '../crash-analyzer/index.js'
 import * as instances from '../instances.js'
 import * as settings from '../settings.js'
 import * as buffer from './buffer.js'
+import { isInnocent, isOfCrash, noteCrash, noteInnocent } from './crash-notes.js'
 import {
   currentLog,
   describe,
@@ -57,15 +58,11 @@ const JAVA_REPORT = /\bhs_err_pid\d+\.log\b/
 const SAME_CRASH_MS = 60_000
 
 const log = logger.scope('logs')
-/** Logs of games that are known to have crashed. Some of them simply break off. */
-const ofCrashes = new Set<string>()
 let tail: FileTail | undefined
 /** The log file of the running game, whose output also arrives through a pipe. */
 let pipedLog: string | undefined
 /** The instance whose game has written the live log. */
 let liveOwner: string | undefined
-/** For each instance, the mods that its latest search has cleared: the game also crashed without them. */
-const innocent = new Map<string, ReadonlySet<string>>()
 let listMods: (instanceId: string) => Promise<readonly SuspectMod[]> = async () => []
 
 /** Applies the setting for the size of the live log. `clear` does so again. */
@@ -85,12 +82,12 @@ export function noteSearch({
   outcome,
   candidates,
 }: Pick<BisectStatus, 'instanceId' | 'outcome' | 'candidates'>): void {
-  innocent.set(instanceId, new Set(outcome === 'not-mods' ? candidates.map(({ file }) => file) : []))
+  noteInnocent(instanceId, outcome === 'not-mods' ? candidates.map(({ file }) => file) : undefined)
 }
 
 /** Call it when a game has ended well. If the next one crashes, its mods are as suspicious as ever. */
 export function noteGoodEnd(instanceId: string): void {
-  innocent.delete(instanceId)
+  noteInnocent(instanceId)
 }
 
 /**
@@ -177,15 +174,15 @@ export async function analyse(
 ): Promise<LogAnalysis> {
   const chosen = resolveLogPath(instanceId, file)
   const path = chosen && !isOfLauncher(chosen) ? chosen : await latestCrash(instanceId)
-  if (path !== undefined && hasCrashed) ofCrashes.add(path)
+  if (path !== undefined && hasCrashed) noteCrash(path)
   const lines = path === undefined ? gameLines(instanceId) : await linesToAnalyse(instanceId, path)
   const found = await listMods(instanceId).catch(() => [])
   const listed = found.map(mod => ({
     ...mod,
-    isInnocent: innocent.get(instanceId)?.has(mod.fileName) === true,
+    isInnocent: isInnocent(instanceId, mod.fileName),
   }))
   const serverMods = serverModsIn(instanceId)
-  const isCrash = hasCrashed || (path !== undefined && ofCrashes.has(path))
+  const isCrash = hasCrashed || (path !== undefined && isOfCrash(path))
   const setup = setupOf(instanceId, listed, serverMods.length > 0)
   const analysis = crashAnalyzer.analyse(lines.join('\n'), [...listed, ...serverMods], {
     hasCrashed: isCrash,
@@ -264,7 +261,7 @@ async function latestCrash(instanceId: string): Promise<string | undefined> {
   const isLater = ({ modified }: LogFileInfo) => modified > (report?.modified ?? 0) + SAME_CRASH_MS
   const logs = files.filter(file => file.kind === 'game' || isOutput(file))
   for (const later of logs.filter(isLater).slice(0, SEARCHED_GAMES)) {
-    if (ofCrashes.has(later.path)) return later.path
+    if (isOfCrash(later.path)) return later.path
     const lines = await readTail(later.path, ANALYSED_LINES).catch(() => [])
     if (crashAnalyzer.showsCrash(lines.join('\n'))) return later.path
   }
