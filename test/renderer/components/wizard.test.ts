@@ -87,3 +87,14 @@ test('only an instance without a version gets the newest one, and a refused vers
   await page.clickButton('Start playing')
   assert.deepEqual(await ends(), [true])
 })
+
+test('worlds whose version was lost aren’t converted to the newest one', async () => {
+  await answer({ 'versions:manifest': VERSIONS, 'instances:files': { worlds: 1 } })
+  await begin({
+    accounts: { accounts: [{ id: 'a', name: 'Alex' }] },
+    instances: { list: [{ ...INSTANCE, version: '' }] },
+  })
+  await page.until('.wizard .statusline__item--warn')
+  assert.deepEqual(await sent('versions:pick'), [])
+  await page.clickButton('Skip setup')
+})

@@ -34,9 +34,17 @@ export function versionStep(): HTMLElement {
     setLabel(newest, `Use ${latest || 'the newest'}`)
     newest.hidden = latest === ''
     draw()
-    // New players want the newest release, so choose it unless the instance already has a version.
-    if (!state.version && body.isConnected) await choose(latest)
+    // New players want the newest release. If only the version was lost, it would convert the worlds for good.
+    if (state.version) return list.reveal()
+    if (await hasWorlds())
+      tell('Choose the version that you played before: there are worlds already.', 'warn')
+    else if (!state.version && body.isConnected) await choose(latest)
     list.reveal()
+  }
+
+  async function hasWorlds(): Promise<boolean> {
+    const files = target && (await api?.instances.files({ id: target.id }).catch(() => null))
+    return Boolean(files?.worlds || files?.elsewhere?.worlds)
   }
 
   async function choose(id: string): Promise<void> {
