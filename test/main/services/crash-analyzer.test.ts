@@ -84,6 +84,11 @@ describe('the crash analyser', () => {
         ['sounds'],
       ],
       [
+        'a mod that misses its files, in a report that breaks off before it lists who has failed',
+        `${CRASH_BANNER}\nDescription: Rendering overlay\n\n${trace('java.io.FileNotFoundException: lantern:glow.json: File not found', ['com.lantern.Glow.on', 'TRANSFORMER/minecraft@1.21.1/net.minecraft.client.Minecraft.run'])}`,
+        [],
+      ],
+      [
         'a mod that failed first, told only in the log',
         gameLog(`${line('ERROR', 'Failed to create mod instance. ModID: sounds, class net.hifi.Sounds', 'modloading-worker-0')}
 ${trace('java.lang.NullPointerException')}

@@ -66,8 +66,12 @@ const FIRST_FAILURE =
 const FAILED_MOD = /^\s*\S.*\.jar\s*\|[^|]*\|\s*([\w-]+)\s*\|[^|]*\|ERROR\b/
 /** Loaders that still show the game's first screen after a mod has failed, without the mods' own files. */
 const GOES_ON = /^\s*(?:ModLauncher|FML|(?:Neo)?Forge): /
+/** The same loaders note in each place of the code what has changed it. */
+const LOADER_GOES_ON = /\{(?:re|pl|xf):|\bTRANSFORMER\//
 const FILES_OF_MODS = /\bmod[_ ]resources\b/i
 const MISSES_FILE = /^(?:Caused by: )?[\w.$]*(?:Exception|Error): .*\bnot found\b/i
+/** A mod that should have added its things before, while all others did. */
+const TOO_LATE = /\bRegistry is already frozen\b/
 /** A report that says itself what was wrong with each mod, or that they only failed when the game began anew. */
 const TOLD_WHY = /^\s*(?:Failure message:|Recovery: Yes)/
 /** The game and its loader. If they failed, the mods in the list are only their victims. */
@@ -82,10 +86,12 @@ export function startsReport(line: string): boolean {
 export function crashLinesIn(lines: readonly string[]): CrashLines | undefined {
   const banner = lines.findLastIndex(startsReport)
   if (banner >= 0) {
-    const report = ofReport(lines.slice(banner))
+    const { failed, ...report } = ofReport(lines.slice(banner))
     const before = entriesOf(lines.slice(0, banner))
-    const trace = before.find(isFirstFailure) ?? withReason(report.trace, before)
-    return { ...report, trace, earlier: errorsIn(before) }
+    const first = before.find(isFirstFailure)
+    const trace = first ?? withReason(report.trace, before)
+    const isTold = first && failed?.length === 0
+    return { ...report, trace, earlier: errorsIn(before), ...(failed && !isTold && { failed }) }
   }
   const all = entriesOf(lines)
   const stop = endsAtError(all) ? -1 : all.findLastIndex(entry => entry.some(line => CLEAN_STOP.test(line)))
@@ -167,8 +173,13 @@ function failedIn(
   const failed = system.flatMap(line => FAILED_MOD.exec(line)?.[1] ?? [])
   if (failed.some(id => PLATFORM_ID.test(id))) return {}
   const packs = details.find(line => /^\s*Packs: /.test(line))
-  const isHalfLoaded = packs && !FILES_OF_MODS.test(packs) && system.some(line => GOES_ON.test(line))
-  const isVictim = isHalfLoaded && trace.some(line => MISSES_FILE.test(line))
+  // If the report breaks off before its list of mods, nobody knows who has failed.
+  const isCut = system.length === 0
+  const goesOn = isCut
+    ? trace.some(line => LOADER_GOES_ON.test(line))
+    : system.some(line => GOES_ON.test(line))
+  const isHalfLoaded = goesOn && (packs ? !FILES_OF_MODS.test(packs) : isCut)
+  const isVictim = isHalfLoaded && trace.some(line => MISSES_FILE.test(line) || TOO_LATE.test(line))
   return failed.length > 0 || isVictim ? { failed } : {}
 }
 

@@ -76,7 +76,7 @@ const MEANINGS: readonly [words: RegExp, rule: string][] = [
 ]
 /** A mod that couldn't start, if nothing else shows why. */
 const FAILED_TO_START =
-  /Failed to create mod instance|encountered an error during the|Could not execute entrypoint|\) has failed to load correctly/
+  /\bMod [Ll]oading has failed|Failed to create mod instance|encountered an error during the|Could not execute entrypoint|\) has failed to load correctly/
 /** Java could not open a file to write to it. */
 export const FILE_REFUSED = /^\s*at (?:\S*\/)?java\.io\.(?:FileOutputStream|RandomAccessFile)\.open0?\(/
 /** Code that throws errors of one kind only. Their messages can be in any language, or say nothing. */
