@@ -35,6 +35,8 @@ const SYSTEMS = {
 }
 /** Files in the build that only developers need. */
 const LEFT_OUT = /\.(map|tsbuildinfo|d\.ts)$|[\\/]\.(info|built)$/
+/** Reads the key for secrets from the system's storage. Windows protects them itself. */
+const KEYRING = 'node_modules/@napi-rs'
 /** Packages contain the sources from which they were compiled. Licences have to stay. */
 const SOURCES = /\.(cc|hh?|S|asm|inc|def|map|d\.[cm]?ts)$|(?<!licen[cs]e)\.md$/i
 
@@ -170,6 +172,7 @@ function installDependencies(folder, os) {
   const quiet = ['--no-audit', '--no-fund', '--loglevel=error']
   run('npm', ['ci', '--omit=dev', '--ignore-scripts', ...quiet, ...target], { cwd: folder })
   rmSync(join(folder, 'package-lock.json'))
+  if (os === 'win32') rmSync(join(folder, KEYRING), { recursive: true })
 }
 
 /** Some dependencies have a part for each system. With another one's, the launcher would start, but do less. */
@@ -194,7 +197,10 @@ function dependencies(system) {
     .filter(([path, { dev }]) => path !== '' && !dev)
     .map(([path, { os = [system], cpu = ['x64'], libc = ['glibc'] }]) => [
       path,
-      os.includes(system) && cpu.includes('x64') && libc.includes('glibc'),
+      os.includes(system) &&
+        cpu.includes('x64') &&
+        libc.includes('glibc') &&
+        !(system === 'win32' && path.startsWith(KEYRING)),
     ])
 }
 

@@ -37,6 +37,7 @@ const PAGE_FILES = /\.(html|css|json|svg)$/
 const PROXY = /^(https?|all|no)_proxy$|^node_use_env_proxy$/i
 
 export function ensurePackages() {
+  refuseSudo()
   // Some packages have parts for one system only, and Windows and its Linux may share this folder.
   const system = `${process.platform}-${process.arch}\n`
   const wanted = system + readFileSync(join(root, 'package-lock.json'), 'utf8')
@@ -44,13 +45,22 @@ export function ensurePackages() {
   if (existsSync(stamp) && readFileSync(stamp, 'utf8') === wanted) return
   ensureWritable('node_modules')
   console.log('Installing packages …')
-  run('npm', ['ci', '--include=dev', '--no-audit', '--no-fund', '--loglevel=error'])
+  // Windows may fail to delete the links that its Linux creates, and then to replace these packages.
+  const links = process.env.WSL_DISTRO_NAME ? ['--no-bin-links'] : []
+  run('npm', ['ci', '--include=dev', ...links, '--no-audit', '--no-fund', '--loglevel=error'])
   writeFileSync(stamp, wanted)
 }
 
 /** Call it once everything is installed. Otherwise, tests would reach the real services, or nothing at all. */
 export function leaveProxy(env = process.env) {
   for (const name of Object.keys(env)) if (PROXY.test(name)) delete env[name]
+}
+
+/** What root creates here or in the cache of npm would stop every later command of the player. */
+function refuseSudo() {
+  if (process.getuid?.() !== 0 || !process.env.SUDO_UID || statSync(root).uid === 0) return
+  console.error('Run this without sudo: the files would belong to root, and you couldn’t replace them.')
+  process.exit(1)
 }
 
 /** After a single command with sudo, these belong to root, and every later one would fail in the middle. */

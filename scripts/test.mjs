@@ -2,6 +2,7 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { run as runTests } from 'node:test'
+import { pathToFileURL } from 'node:url'
 import { ensureBrowser } from './browser.mjs'
 import { build, ensurePackages, leaveProxy, root, run } from './prepare.mjs'
 import report from './report.mjs'
@@ -23,7 +24,7 @@ process.env.LC_ALL = 'C.UTF-8'
 delete process.env.LANGUAGE
 if (words.length === 0) {
   console.log('Checking the style … (`npm run style:fix` fixes most of what it finds)')
-  run(process.execPath, [join(root, 'node_modules/@biomejs/biome/bin/biome'), 'check', '.'])
+  run(process.execPath, [join(root, 'scripts/style.mjs')])
 }
 // Found by their sources, because compiled tests may remain after their source is deleted.
 const files = readdirSync(join(root, 'test'), { recursive: true })
@@ -38,8 +39,11 @@ console.log(`Test files to run: ${files.length}. Failures are repeated at the en
 useOwnFolder()
 const times = new Times(join(root, 'test/dist/.times.json'))
 const startsLauncher = file => /launcher\.js'/.test(readFileSync(file, 'utf8'))
-// The processes of the test files take these over.
-process.execArgv.push('--enable-source-maps')
+// The processes of the test files take these over. With the second one, no test can reach a real service.
+process.execArgv.push(
+  '--enable-source-maps',
+  `--import=${pathToFileURL(join(root, 'test/dist/world/names.js'))}`,
+)
 const results = runTests({
   files: times.longestFirst(files, file => (startsLauncher(file) ? 60_000 : 0)),
   concurrency: true,

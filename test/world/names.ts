@@ -88,15 +88,25 @@ tls.createSecureContext = options => {
   return context
 }
 
+function notFound(host: string, syscall: string): Error {
+  const error = new Error(`${syscall} ENOTFOUND ${host}`)
+  return Object.assign(error, { code: 'ENOTFOUND', syscall, hostname: host })
+}
+
 const { lookup } = dns
 Object.assign(dns, {
   lookup(host: string, ...others: unknown[]) {
     const done = others.at(-1)
     if (isOwn(host) || typeof done !== 'function') return Reflect.apply(lookup, dns, [host, ...others])
-    const error = new Error(`getaddrinfo ENOTFOUND ${host}`)
-    process.nextTick(() =>
-      done(Object.assign(error, { code: 'ENOTFOUND', syscall: 'getaddrinfo', hostname: host })),
-    )
+    process.nextTick(() => done(notFound(host, 'getaddrinfo')))
   },
 })
+
+// A test that wants answers has a name server of its own.
+const outside = String(dns.getServers())
+const { resolveSrv } = dns.promises
+dns.promises.resolveSrv = async host => {
+  if (String(dns.getServers()) === outside) throw notFound(host, 'querySrv')
+  return resolveSrv(host)
+}
 syncBuiltinESMExports()
