@@ -77,7 +77,7 @@ define('mods:install', async ({ payload }) => {
   if (paths.length === 0) throw new Error('None of these is a file that can be installed.')
 
   log.info(`Installing ${amount(paths.length, 'file')}`)
-  let last: ModProgressEvent = { name: '', written: 0, total: 0, phase: 'copy' }
+  let last: ModProgressEvent = { name: '', written: 0, total: 0, position: 0, count: 0, phase: 'copy' }
   try {
     const result = await mods.install(instanceId, paths, progress => {
       last = { ...progress, phase: 'copy' }

@@ -182,6 +182,10 @@ export interface ModInstallProgress {
   name: string
   written: number
   total: number
+  /** Which of the mods this is, counted from 1. */
+  position: number
+  /** How many there are. An archive is counted by itself. */
+  count: number
 }
 
 /** Progress for the page. Every install ends with one `done` event, even if it fails. */

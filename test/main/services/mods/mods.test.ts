@@ -449,7 +449,7 @@ test('a jar that is copied by hand is noticed within a second, and only read onc
   end()
   assert.equal(seen.at(-1), 'Whole')
   assert.deepEqual(
-    seen.filter(text => text !== 'This file is still being copied.' && text !== 'Whole'),
+    seen.filter(text => text !== 'Another program is still busy with this file.' && text !== 'Whole'),
     [],
   )
 })

@@ -29,7 +29,8 @@ interface Placed {
   blocked: boolean
 }
 
-type OnProgress = (progress: ModInstallProgress) => void
+type Place = Pick<ModInstallProgress, 'position' | 'count'>
+type OnCopy = (copied: Omit<ModInstallProgress, keyof Place>, place?: Place) => void
 
 const MAX_NAME_LENGTH = 120
 const CUT_NAME_LENGTH = 100
@@ -54,7 +55,7 @@ const placing = new Semaphore(1)
 export async function install(
   instanceId: string,
   sources: readonly InstallSource[],
-  onProgress?: OnProgress,
+  onProgress?: (progress: ModInstallProgress) => void,
 ): Promise<ModInstallResult> {
   instances.requireInstance(instanceId)
   const dir = makeModsFolder(instanceId)
@@ -68,11 +69,13 @@ export async function install(
     dir,
   }
   await instances.workIn(instanceId, async () => {
-    for (const source of sources) {
+    for (const [index, source] of sources.entries()) {
       const path = typeof source === 'string' ? source : source.path
       if (typeof path !== 'string' || path === '') continue
+      const own = { position: index + 1, count: sources.length }
+      const onCopy: OnCopy = (copied, place = own) => onProgress?.({ ...copied, ...place })
       try {
-        for await (const { name, duplicate, blocked } of placeAll(path, dir, onProgress)) {
+        for await (const { name, duplicate, blocked } of placeAll(path, dir, onCopy)) {
           if (duplicate) result.duplicates.push({ name })
           else result.installed.push({ name, blocked })
         }
@@ -113,7 +116,7 @@ async function examine(file: string, instanceId: string, result: ModInstallResul
   }
 }
 
-async function* placeAll(path: string, dir: string, onProgress?: OnProgress): AsyncGenerator<Placed> {
+async function* placeAll(path: string, dir: string, onCopy: OnCopy): AsyncGenerator<Placed> {
   const status = await stat(path).catch(() => undefined)
   if (!status) throw new Error('This file is no longer there.')
   if (!status.isFile()) throw new Error('This is a folder. Drop the mod files inside it instead.')
@@ -121,11 +124,11 @@ async function* placeAll(path: string, dir: string, onProgress?: OnProgress): As
   await untilReleased(path)
   if (!startsLikeArchive(path))
     throw new Error('This isn’t a working mod file. Download it again from the mod’s own page.')
-  if (/\.zip$/i.test(path)) yield* placeFromArchive(path, dir, onProgress)
-  else yield await placing.run(() => placeModFile(path, basename(path), dir, onProgress))
+  if (/\.zip$/i.test(path)) yield* placeFromArchive(path, dir, onCopy)
+  else yield await placing.run(() => placeModFile(path, basename(path), dir, onCopy))
 }
 
-async function* placeFromArchive(path: string, dir: string, onProgress?: OnProgress): AsyncGenerator<Placed> {
+async function* placeFromArchive(path: string, dir: string, onCopy: OnCopy): AsyncGenerator<Placed> {
   const archive = ZipArchive.open(path)
   let staging: string | undefined
   try {
@@ -134,11 +137,14 @@ async function* placeFromArchive(path: string, dir: string, onProgress?: OnProgr
     const total = jars.reduce((sum, { uncompressedSize }) => sum + uncompressedSize, 0)
     if (total > MAX_ARCHIVE_BYTES) throw new Error('The mods in this archive are too large.')
     staging = await stagingFolder()
-    for (const entry of jars) {
+    for (const [index, entry] of jars.entries()) {
+      const place = { position: index + 1, count: jars.length }
       // A fixed name, so that the entry can't lead out of this folder.
       const file = join(staging, 'unpacked.jar')
       await writeFile(file, await archive.readAsync(entry, MAX_JAR_BYTES))
-      yield await placing.run(() => placeModFile(file, posix.basename(entry.name), dir, onProgress))
+      yield await placing.run(() =>
+        placeModFile(file, posix.basename(entry.name), dir, copied => onCopy(copied, place)),
+      )
     }
   } finally {
     archive.close()
@@ -155,7 +161,7 @@ async function placeModFile(
   source: string,
   sourceName: string,
   dir: string,
-  onProgress?: OnProgress,
+  onCopy: OnCopy,
 ): Promise<Placed> {
   refuseIncomplete(source)
   const blocked = isBlocking(checkJarFlag(source, sourceName))
@@ -178,7 +184,7 @@ async function placeModFile(
   const counter = new Transform({
     transform(chunk: Buffer, _encoding, done) {
       written += chunk.length
-      onProgress?.({ name, written, total: size })
+      onCopy({ name, written, total: size })
       done(null, chunk)
     },
   })

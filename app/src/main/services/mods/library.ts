@@ -84,6 +84,8 @@ export async function list(instanceId: string): Promise<ModListResult> {
     keepCounts(instanceId, result.stats)
     return result
   }
+  // Chosen now, because other listings may read new jars meanwhile. Until the end, a renamed jar is known by its old name.
+  const gone = index.othersThan(instanceId, files)
   const records: ListedMod[] = []
   const unknown: string[] = []
   const hasIcon = keptIcons()
@@ -109,7 +111,7 @@ export async function list(instanceId: string): Promise<ModListResult> {
       if (renamed) records.push(renamed)
     } else records.push(failedRecord(name, whyUnreadable(errors[position])))
   }
-  index.keepOnly(instanceId, new Set(records.map(({ fileName }) => fileName)))
+  index.forget(instanceId, gone)
 
   records.sort((one, other) => collator.compare(one.displayName, other.displayName))
   const mods = records.filter(({ fileName }) => !isManagedName(fileName))
@@ -200,7 +202,7 @@ function readJar(file: string, status: Status): Reading {
     })
   } catch (cause) {
     if (isBeingWritten(file, status, cause)) {
-      return { ...reading, error: 'This file is still being copied.', isUnfinished: true }
+      return { ...reading, error: 'Another program is still busy with this file.', isUnfinished: true }
     }
     return { ...reading, error: whyUnreadable(cause), isSettled: cause instanceof ZipError }
   }

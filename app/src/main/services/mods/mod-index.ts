@@ -83,14 +83,15 @@ export function remember(instanceId: string, { size, mtimeMs }: Stamp, record: M
   writeSoon()
 }
 
-/** Forgets jars that no longer exist. */
-export function keepOnly(instanceId: string, fileNames: ReadonlySet<string>): void {
+/** The stored jars that aren't among these files. */
+export function othersThan(instanceId: string, fileNames: readonly string[]): string[] {
+  const names = new Set(fileNames)
+  return [...entriesOf(instanceId).keys()].filter(name => !names.has(name))
+}
+
+export function forget(instanceId: string, fileNames: readonly string[]): void {
   const known = entriesOf(instanceId)
-  for (const name of known.keys()) {
-    if (fileNames.has(name)) continue
-    known.delete(name)
-    writeSoon()
-  }
+  for (const name of fileNames) if (known.delete(name)) writeSoon()
 }
 
 const pendingChanges = {

@@ -15,6 +15,7 @@ interface Watch {
   timer?: NodeJS.Timeout
   /** Something has changed while the launcher wasn't installing anything there. */
   isChangedByOthers: boolean
+  isLooking: boolean
 }
 
 /** How long to wait after the last of several changes. */
@@ -41,7 +42,13 @@ export function watch(instanceId: string): void {
       entry.isChangedByOthers ||= !isWorkingWith(instanceId)
       lookSoon(instanceId, QUIET_MS)
     })
-    const entry: Watch = { dir, identity: identityOf(dir), watcher, isChangedByOthers: false }
+    const entry: Watch = {
+      dir,
+      identity: identityOf(dir),
+      watcher,
+      isChangedByOthers: false,
+      isLooking: false,
+    }
     watcher.on('error', error => {
       log.warn(`${dir} can't be watched any more: ${messageOf(error)}`)
       if (watches.get(instanceId) === entry) waitFor(instanceId, entry)
@@ -102,20 +109,27 @@ function lookSoon(instanceId: string, delayMs: number): void {
 }
 
 async function look(instanceId: string): Promise<void> {
+  const entry = watches.get(instanceId)
+  if (!entry) return
+  // Two at once would only slow each other down.
+  if (entry.isLooking) return lookSoon(instanceId, QUIET_MS)
+  entry.isLooking = true
   try {
     const known = overview(instanceId)
-    const entry = watches.get(instanceId)
+    const { isChangedByOthers } = entry
+    entry.isChangedByOthers = false
     const { mods, stats, missing } = await list(instanceId)
-    if (!entry || entry !== watches.get(instanceId)) return
+    if (entry !== watches.get(instanceId)) return
     if (missing) waitFor(instanceId, entry)
     else watch(instanceId)
     // Most of the launcher's own changes have been counted already.
-    if (entry.isChangedByOthers && !isDeepStrictEqual(known, stats)) {
+    if (isChangedByOthers && !isDeepStrictEqual(known, stats)) {
       tell({ type: 'folder', instanceId, stats, count: mods.length })
     }
-    entry.isChangedByOthers = false
     if (stats.unfinished > 0) lookSoon(instanceId, UNFINISHED_MS)
   } catch (error) {
     log.warn(`The mods of ${instanceId} could not be listed: ${messageOf(error)}`)
+  } finally {
+    entry.isLooking = false
   }
 }

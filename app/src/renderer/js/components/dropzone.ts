@@ -86,12 +86,11 @@ export function mount({ api, store, ui, getPathForFile }: Context): DropZone {
     })
     const stop = store.subscribe('modProgress', ({ modProgress }) => {
       if (!modProgress) return
-      const { name, written, total } = modProgress
+      const { name, written, total, position, count } = modProgress
       const done = Math.round(percent(written, total) * 100)
-      shown.update({
-        title: name ? `Installing ${name}` : title,
-        message: total ? `${done}% · ${formatBytes(written)}/${formatBytes(total)}` : undefined,
-      })
+      const size = total ? `${done}% · ${formatBytes(written)}/${formatBytes(total)}` : undefined
+      if (count > 1) shown.update({ title: `Installing mod ${position} of ${count}`, message: name })
+      else shown.update({ title: name ? `Installing ${name}` : title, message: size })
     })
     try {
       const result = await api.mods.install({ paths })
