@@ -37,6 +37,8 @@ test('dropped files are installed, and every page gets the progress, its end and
   const phases = () => launcher.told('event:modProgress').map(({ phase }) => phase)
   await until(() => phases().includes('done'))
   assert.deepEqual(phases().slice(-2), ['copy', 'done'])
+  const { position, count } = launcher.told('event:modProgress').at(-1) ?? {}
+  assert.deepEqual([position, count], [2, 2])
   const counts = () => launcher.told('event:state').flatMap(({ mods }) => (mods ? [Object(mods).count] : []))
   await until(() => counts().at(-1) === 2)
   await until(() => launcher.told('event:toast').some(({ title }) => /^Wurst/.test(String(title))))
