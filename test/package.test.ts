@@ -432,7 +432,7 @@ describe('an installation', { concurrency: 4, skip }, () => {
     })
 
     test('whose page fails downloads a working update by itself', async () => {
-      await until(() => installed.choice().next === NEW)
+      await until(() => installed.choice().next === NEW, DOWNLOAD_LIMIT_MS)
       await launcher.kill()
     })
 

@@ -6,8 +6,11 @@ const LIMIT_MS = 60_000
 type Nothing = false | null | undefined
 
 /** Waits until the function returns a true value, and returns it. */
-export async function until<T>(look: () => T | Nothing | Promise<T | Nothing>): Promise<T> {
-  for (const end = performance.now() + LIMIT_MS; ; await sleep(10)) {
+export async function until<T>(
+  look: () => T | Nothing | Promise<T | Nothing>,
+  limitMs = LIMIT_MS,
+): Promise<T> {
+  for (const end = performance.now() + limitMs; ; await sleep(10)) {
     const found = await look()
     if (found) return found
     if (performance.now() > end) throw new Error(`Never came true: ${look}`)

@@ -43,7 +43,7 @@ test('sizes, times and counts read the same on every page', () => {
 })
 
 test('a moment is written relative to now', t => {
-  const now = Date.UTC(2026, 11, 31, 12)
+  const now = new Date(2026, 11, 31, 12).getTime()
   t.mock.timers.enable({ apis: ['Date'], now })
   assert.equal(formatRelative(0), 'never')
   assert.equal(formatRelative(now - 59_999), 'just now')
