@@ -46,8 +46,7 @@ function hurry(t: TestContext): void {
 
 test('a request to a busy server is repeated until it answers', async t => {
   hurry(t)
-  const busy = { status: 503 }
-  world.route('/busy', [busy, busy, { body: { ready: true } }])
+  world.route('/busy', [{ status: 503 }, { status: 429 }, { body: { ready: true } }])
   assert.deepEqual(await requestJson(world.url('/busy')), { ready: true })
   assert.equal(world.count('/busy'), 3)
 
@@ -296,6 +295,7 @@ test('a bad download fails immediately and keeps the existing file', async () =>
     [{ body, breaks: { after: 10, how: 'stall' } }, /stalled/],
     [{ breaks: { how: 'stall' } }, /stalled/],
     [{ status: 204 }, /no file/],
+    [{ status: 206, body }, /only a part/],
     [{ status: 404 }, /404/, 404],
     [{ body, declaredLength: 2 ** 40 }, /too long/],
   ]

@@ -15,6 +15,7 @@ import {
   downloadFile,
   dropConnections,
   HttpError,
+  postJson,
   request,
   requestJson,
   send,
@@ -71,14 +72,15 @@ test('a download waits if the network goes down, even if the computer sleeps mea
 test('a server that can’t be reached is given up only if others still answer', async () => {
   const gone = Object.assign(new Error('no such name'), { code: 'ENOTFOUND' })
   const before = performance.now() - 100
-  let attempts = 0
+  const busy = new HttpError('busy', { status: 503 })
+  const failures = [gone, busy, gone, busy]
   const attempt = async () => {
     // On a busy computer, the last answer is read after the network has gone.
-    if (attempts === 0) noteAnswer(before)
-    attempts += 1
-    if (attempts < 3) throw gone
+    if (failures.length === 4) noteAnswer(before)
+    const failure = failures.shift()
+    if (failure) throw failure
   }
-  await retrying('https://files.example/', { retries: 0, isPatient: true }, attempt)
+  await retrying('https://files.example/', { retries: 1, isPatient: true }, attempt)
 
   const others = setInterval(() => noteAnswer(performance.now()), 100)
   const hopeless = retrying('https://files.example/', { retries: 0, isPatient: true }, async () => {
@@ -106,6 +108,9 @@ test("a reply from the network itself isn't taken for the server’s", async () 
       })
     }
   }
+  // Some networks answer in the server's place.
+  world.route('https://api.example/mod', { body: '<html>', headers: { 'content-type': 'text/html' } })
+  await assert.rejects(downloadFile('https://api.example/mod', dest), /sign-in page/)
 })
 
 test("connections that died during sleep or on another network aren't used again", async () => {
@@ -116,10 +121,13 @@ test("connections that died during sleep or on another network aren't used again
   await textOf(url)
   line.isSilent = true
   const lost = textOf(url)
+  const spent = assert.rejects(postJson(url, {}, { retries: 0 }))
   await wait(200)
   line.isSilent = false
   dropConnections()
   assert.deepEqual([await lost, await textOf(url)], ['now', 'now'])
+  // The server may have done what it was asked to.
+  await spent
 })
 
 test('all files on a shared connection arrive, even if a proxy answers only one request at a time', async t => {
