@@ -226,6 +226,16 @@ describe('Play', () => {
       rmSync(link)
     }
     instances.update(id, { version: '1.21.11' })
+    if (process.platform !== 'win32') {
+      const link = join(folder, 'late.jar')
+      const stopListening = launch.on(event => {
+        if (event.type === 'status' && event.state === 'running') fs.symlinkSync(join(root, 'no drive'), link)
+      })
+      await assert.rejects(launch.launch({ instanceId: id }), /late\.jar.* Connect their drive/)
+      stopListening()
+      rmSync(link)
+      await stop()
+    }
     assert.equal((await launch.launch({ instanceId: id })).versionId, 'fabric-loader-0.19.1-1.21.11')
     await stop()
     // There never was a loader for this one, so none of its worlds can need a mod.

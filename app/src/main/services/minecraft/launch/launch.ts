@@ -29,6 +29,7 @@ import type { LaunchSpec, PreparedLaunch } from '../types.js'
 import {
   adoptOrphanedGame,
   endGame,
+  kill,
   lastGameEnded,
   letGameEnd,
   mayPlay,
@@ -200,11 +201,14 @@ async function launchNow(request: LaunchRequest): Promise<LaunchResult> {
 
 async function start(spec: LaunchSpec, request: LaunchRequest, loader: LoaderResult): Promise<LaunchResult> {
   const { instanceId, instance, demo, demoIgnored } = spec
+  const requireFiles = () => {
+    instances.requireGameFolder(instanceId)
+    refuseLostMods(instanceId)
+  }
   const check = () => {
     if (isQuitting) throw new CancelledError(CANCELLED)
-    instances.requireGameFolder(instanceId)
     refuseHalfTheMods(instanceId, request)
-    refuseLostMods(instanceId)
+    requireFiles()
   }
   check()
   emitLaunchEvent({ type: 'status', state: 'starting', instanceId, at: Date.now() })
@@ -212,6 +216,13 @@ async function start(spec: LaunchSpec, request: LaunchRequest, loader: LoaderRes
     check()
     starting = undefined
   })
+  try {
+    // The game reads its mods only now, and their drive may just have gone. No world is open yet.
+    requireFiles()
+  } catch (error) {
+    kill()
+    throw error
+  }
   return { ...game, demo, demoIgnored, loader: loader ?? fabric.status(instance) }
 }
 
