@@ -281,7 +281,7 @@ test('a tip appears even if the pointer slips off for a moment, never renders ma
   assert.deepEqual(await tips(), [])
 })
 
-test('at most four messages stay, and texts of errors never become markup', async () => {
+test('at most four messages stay, also the progress of work that goes on, and texts of errors never become markup', async () => {
   const result = await page.run(async () => {
     const toast = await import('#app/renderer/js/core/toast.js')
     const shown = () =>
@@ -293,6 +293,12 @@ test('at most four messages stay, and texts of errors never become markup', asyn
     const five = shown()
     toast.info('again', undefined, { id: 'c' })
     const replaced = shown()
+    toast.clear()
+    const work = toast.show({ kind: 'progress', id: 'work', title: 'Installing' })
+    for (const id of ['f', 'g', 'h']) toast.info(id, undefined, { id })
+    work.update({ title: 'Still installing' })
+    toast.info('i', undefined, { id: 'i' })
+    const working = shown()
     const { node } = toast.error('Failed', '<img src=x>')
     const images = node?.querySelectorAll('img').length
     toast.setEnabled(false)
@@ -300,11 +306,12 @@ test('at most four messages stay, and texts of errors never become markup', asyn
     const answer = toast.info('What you pressed has worked').node?.isConnected
     toast.setEnabled(true)
     toast.clear()
-    return { five, replaced, images, silent, answer, left: toast.count() }
+    return { five, replaced, working, images, silent, answer, left: toast.count() }
   })
   assert.deepEqual(result, {
     five: ['b', 'c', 'd', 'e'],
     replaced: ['b', 'd', 'e', 'c'],
+    working: ['work', 'g', 'h', 'i'],
     images: 0,
     silent: null,
     answer: true,

@@ -1,7 +1,7 @@
 import { mkdir } from 'node:fs/promises'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import type { ModRemoveResult } from '../../../shared/records/mods.js'
-import { moveFile } from '../../util/files.js'
+import { flushFolder, moveFile } from '../../util/files.js'
 import { logger } from '../../util/logger.js'
 import { paths } from '../paths.js'
 import { isManagedName } from '../server-mod-names.js'
@@ -24,6 +24,8 @@ export async function remove(instanceId: string, file: string): Promise<ModRemov
   try {
     await mkdir(folder, { recursive: true })
     await moveFile(path, trash)
+    // Otherwise a power cut could bring it back.
+    await flushFolder(dirname(path))
   } catch (error) {
     throw fileError(error, instanceId, name)
   }

@@ -9,7 +9,7 @@ import type {
   ModToggleResult,
 } from '../../../shared/records/mods.js'
 import { codeOf, messageOf } from '../../util/errors.js'
-import { diskTrouble, onceReleased, replace } from '../../util/files.js'
+import { diskTrouble, flushFolder, onceReleased, replace } from '../../util/files.js'
 import { logger } from '../../util/logger.js'
 import { mapLimit } from '../../util/pool.js'
 import { ZipArchive } from '../../util/zip.js'
@@ -53,6 +53,12 @@ export async function setEnabled(
   file: string,
   enabled: boolean,
 ): Promise<ModToggleResult> {
+  const result = await switchOne(instanceId, file, enabled)
+  if (result.changed) await flushFolder(instances.modsPath(instanceId))
+  return result
+}
+
+async function switchOne(instanceId: string, file: string, enabled: boolean): Promise<ModToggleResult> {
   const name = fileNameOf(file)
   const otherForm = isDisabled(name) ? enabledForm(name) : disabledForm(name)
   const current = present(instanceId, [name, otherForm])
@@ -149,8 +155,9 @@ export async function setEnabledBulk(instanceId: string, enabled: boolean): Prom
   )
   // At once, so that a program that holds all of them costs only one wait.
   const { errors } = await mapLimit(names, names.length, async name => {
-    if ((await setEnabled(instanceId, name, enabled)).changed) changed += 1
+    if ((await switchOne(instanceId, name, enabled)).changed) changed += 1
   })
+  if (changed > 0) await flushFolder(instances.modsPath(instanceId))
   for (const [position, name] of names.entries()) {
     const error = errors[position]
     if (error === undefined) continue

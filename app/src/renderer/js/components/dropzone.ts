@@ -89,7 +89,7 @@ export function mount({ api, store, ui, getPathForFile }: Context): DropZone {
       const { name, written, total, position, count } = modProgress
       const done = Math.round(percent(written, total) * 100)
       const size = total ? `${done}% · ${formatBytes(written)}/${formatBytes(total)}` : undefined
-      if (count > 1) shown.update({ title: `Installing mod ${position} of ${count}`, message: name })
+      if (count > 1) shown.update({ title: `Installing mod ${position} of ${count}`, message: esc(name) })
       else shown.update({ title: name ? `Installing ${name}` : title, message: size })
     })
     try {

@@ -166,6 +166,10 @@ export function show(options: ToastOptions = {}): ToastHandle {
     update(lines) {
       if (title && lines.title) title.textContent = lines.title
       if (message && lines.message) message.innerHTML = lines.message
+      if (leaving) return
+      // The others make room first: without this one, long work would look finished.
+      live.delete(id)
+      live.set(id, handle)
     },
   }
 
