@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict'
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
+import { chownSync, cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, test } from 'node:test'
@@ -106,6 +106,18 @@ test('a new version that fails is replaced at once, one that has worked before a
     '1.0.0 after 2.0.0',
     '1.0.0 works',
   ])
+})
+
+test('a start with sudo leaves no files that the player can’t replace', {
+  skip: process.getuid?.() !== 0 && 'needs the rights of root',
+}, async () => {
+  install('1.0.0', 'fails')
+  choose({ current: '1.0.0' })
+  chownSync(home, 1000, 1000)
+  await once(start(), 'exit')
+  assert.deepEqual(diary(), ['1.0.0 after none'])
+  assert.equal(readFileSync(join(home, 'versions.json'), 'utf8'), '{"current":"1.0.0"}')
+  assert.ok(!existsSync(join(home, 'versions', '1.0.0', '.cache')))
 })
 
 test('versions are compared by their numbers, and a release comes after its pre-releases', () => {

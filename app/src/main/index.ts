@@ -34,7 +34,7 @@ const selfCheck = process.env.PELTO_SMOKE === '1'
 const selfInspection = process.env.PELTO_INSPECT === '1'
 
 const NOT_AS_ROOT =
-  'Its folder belongs to another user of this computer, who couldn’t open their accounts and worlds afterwards. Start it again without sudo.'
+  'Its folder belongs to another user of this computer, who couldn’t open or replace what it saves there. Start it again without sudo.'
 
 const log = logger.scope('main')
 /** The services are loaded while the browser starts, which takes longest. */
@@ -51,7 +51,8 @@ start().catch(onStartFailed)
 
 async function start(): Promise<void> {
   if (selfCheck || selfInspection) useCheckFolder()
-  if (isForeign(application.dataFolder())) {
+  const folders = [application.dataFolder(), application.installationFolder()]
+  if (folders.some(folder => folder && isForeign(folder))) {
     await nothingToShow()
     await dialogs.errorBox(`${APP.name} can’t start with sudo`, NOT_AS_ROOT)
     application.exit(1)

@@ -5,6 +5,7 @@
  */
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
+import { statSync } from 'node:fs'
 import module from 'node:module'
 import { dirname, join } from 'node:path'
 import { pathToFileURL } from 'node:url'
@@ -27,6 +28,8 @@ const TRIES = 2
 const TRIES_OF_CURRENT = 3
 
 const home = dirname(import.meta.dirname)
+/** With sudo, this leaves nothing in the player's folder, who couldn't replace it. The launcher says so, and ends. */
+const isForeign = process.getuid?.() === 0 && statSync(home).uid !== 0
 // Meant for the launcher that has started this one.
 delete process.env.PELTO_ON_TRIAL
 delete process.env.PELTO_FAILED_VERSION
@@ -118,6 +121,7 @@ async function starts(version: string): Promise<boolean> {
 
 /** Compiled code makes later starts faster. It is stored next to the version and deleted with it. */
 function keepCompiledCode(folder: string): void {
+  if (isForeign) return
   // Only newer versions of Node.js have this function.
   const keep: unknown = Reflect.get(module, 'enableCompileCache')
   if (typeof keep === 'function') Reflect.apply(keep, module, [folder])
@@ -139,6 +143,7 @@ function giveUp(version: string, change: Partial<Versions>): void {
 
 /** Returns false if the folder isn't writable, or the disk is full. */
 function note(change: Partial<Versions>): boolean {
+  if (isForeign) return false
   try {
     writeVersions(home, change)
     return true
