@@ -36,9 +36,12 @@ const SESSIONS: readonly Session[] = [
   { className: 'net/minecraft/client/util/Session', ...READABLE },
 ]
 
+/** Has the session in one of its fields. */
+export const GAME_CLASS = /^net[./]minecraft[./](?:class_310|client[./]Minecraft(?:Client)?)$/
 /** Gets the key as an argument, and hands it to the session. */
 const START_OF_GAME = 'net/minecraft/client/main/Main'
 
+export const ANY_SESSION = 'net/minecraft/client/User'
 const CLASSES = SESSIONS.map(({ className }) => className)
 const METHODS = SESSIONS.flatMap(({ methods, ids }) => [...methods, ...ids])
 const FIELDS = SESSIONS.flatMap(({ fields }) => fields)

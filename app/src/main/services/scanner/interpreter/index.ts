@@ -24,7 +24,7 @@ const HARMLESS = /^(?:java\/(?:lang|util|nio\/charset|security)\/|javax\/crypto\
 const ACCOUNT_FILE = /accounts\w*\.json$/
 /** Calls that put together commands, paths or texts, by their class and by their name. */
 const JOINERS = new Set(['java/lang/ProcessBuilder', 'java/lang/Runtime', 'java/util/Base64$Decoder'])
-const JOINING = new Set(['reverse', 'getenv'])
+const JOINING = new Set(['reverse', 'concat', 'getenv'])
 /** Parts of Java with which hidden texts can do harm. */
 const POWERFUL = new Set([
   ...JOINERS,
@@ -202,7 +202,7 @@ export class HiddenTexts {
     if (!record.data) return bodies
     readCode(record.data, this.#texts, (code, constants) => {
       const key = code.method.name + code.method.descriptor
-      if (methods.has(key)) bodies.set(key, bodyFrom(code, constants))
+      if (methods.has(key)) bodies.set(key, bodyFrom(record.name ?? '', code, constants))
     })
     return bodies
   }

@@ -16,6 +16,7 @@ import {
   MAX_TEXT_LENGTH,
   NOTHING,
   PartialText,
+  StackEntry,
   TextBuffer,
   UNKNOWN,
   type Value,
@@ -26,6 +27,8 @@ type Operand = { value: Value } | { field: MethodCall } | { called: MethodCall }
 
 /** The code of a method with everything that it refers to, so that its class needn't be open. */
 export interface Body {
+  className: string
+  method: string
   bytes: Buffer
   start: number
   end: number
@@ -60,7 +63,11 @@ const ITEMS_IN_STEP = 16
 /** How often an instruction is repeated while looking through a method. */
 const MAX_REPEATS = 500
 
-export function bodyFrom({ method, bytes, start, end }: MethodCode, constants: Constants): Body {
+export function bodyFrom(
+  className: string,
+  { method, bytes, start, end }: MethodCode,
+  constants: Constants,
+): Body {
   const operands = new Map<number, Operand>()
   for (let at = start; at < end; ) {
     const length = instructionLength(bytes, at, start, end)
@@ -74,7 +81,8 @@ export function bodyFrom({ method, bytes, start, end }: MethodCode, constants: C
     if (operand) operands.set(at - start, operand)
     at += length
   }
-  return { bytes, start, end, isStatic: method.isStatic, descriptor: method.descriptor, operands }
+  const { name, isStatic, descriptor } = method
+  return { className, method: name, bytes, start, end, isStatic, descriptor, operands }
 }
 
 function operandAt(opcode: number, index: number, constants: Constants): Operand | undefined {
@@ -100,13 +108,13 @@ export class Interpreter {
   }
 
   run(body: Body): void {
-    new Run(body, this.#around, 0).run([])
+    new Run(body, this.#around).run([])
   }
 
   /** Looks through all code of a method, and returns the texts that its calls produce, by their position. */
   textsIn(body: Body): Map<number, Found> {
     const found = new Map<number, Found>()
-    const run = new Run(body, this.#around, 0, found)
+    const run = new Run(body, this.#around, [], found)
     run.lookThrough()
     return found
   }
@@ -116,7 +124,8 @@ export class Interpreter {
 class Run extends StackMachine<Value> {
   readonly #body: Body
   readonly #around: Surroundings
-  readonly #depth: number
+  /** The methods that are running, beginning with this one. */
+  readonly #running: readonly StackEntry[]
   /** Only set while looking through a method. Otherwise, it ends where its course isn't known. */
   readonly #found: Map<number, Found> | undefined
   readonly #visits: Uint16Array
@@ -127,11 +136,16 @@ class Run extends StackMachine<Value> {
   #chosen: Value = UNKNOWN
   #result: Value = UNKNOWN
 
-  constructor(body: Body, around: Surroundings, depth: number, found?: Map<number, Found>) {
+  constructor(
+    body: Body,
+    around: Surroundings,
+    callers: readonly StackEntry[] = [],
+    found?: Map<number, Found>,
+  ) {
     super(body, UNKNOWN)
     this.#body = body
     this.#around = around
-    this.#depth = depth
+    this.#running = [new StackEntry(body.className, body.method), ...callers]
     this.#found = found
     this.#visits = new Uint16Array(found ? body.end - body.start : 0)
   }
@@ -324,8 +338,13 @@ class Run extends StackMachine<Value> {
   #resultOf(call: MethodCall, operands: readonly Value[]): Value {
     const size = operands.reduce<number>((sum, value) => sum + sizeOf(value), 0)
     if (!this.#around.count(size / ITEMS_IN_STEP)) return UNKNOWN
-    const body = this.#depth < MAX_DEPTH ? this.#around.bodyOf(call) : undefined
-    if (body) return new Run(body, this.#around, this.#depth + 1).run(operands)
+    const body = this.#running.length <= MAX_DEPTH ? this.#around.bodyOf(call) : undefined
+    if (body) return new Run(body, this.#around, this.#running).run(operands)
+    if (call.name === 'getStackTrace') {
+      // A thread begins with the call itself, and an error with the method that has created it.
+      const first = call.owner === 'java/lang/Thread' ? [new StackEntry(call.owner, call.name)] : []
+      return new JavaArray([...first, ...this.#running])
+    }
     const result = callJava(call, operands)
     return sizeOf(result) > MAX_TEXT_LENGTH && !(result instanceof JavaArray) ? UNKNOWN : result
   }

@@ -10,6 +10,7 @@ import {
   joined,
   NOTHING,
   PartialText,
+  StackEntry,
   Table,
   TextBuffer,
   textOf,
@@ -311,6 +312,10 @@ export function callJava({ owner, name, descriptor }: MethodCall, operands: read
   if (typeof object === 'string' && owner !== 'java/util/Base64$Encoder')
     return TEXT.get(name)?.(object, given, descriptor) ?? UNKNOWN
   if (object instanceof TextBuffer) return BUFFER.get(name)?.(object, given, descriptor) ?? UNKNOWN
+  if (object instanceof StackEntry) {
+    if (name === 'getClassName') return object.className.replaceAll('/', '.')
+    return name === 'getMethodName' ? object.method : UNKNOWN
+  }
   if (object instanceof Table) {
     const [key = UNKNOWN, value = UNKNOWN] = given
     if (name === 'put') object.items.set(key, value)

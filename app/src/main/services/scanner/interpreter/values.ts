@@ -17,6 +17,7 @@ export type Value =
   | Digest
   | Table
   | Created
+  | StackEntry
   | typeof UNKNOWN
 
 /** An array, or a list of objects. */
@@ -87,6 +88,17 @@ export class Cipher {
 /** Texts that a method remembers, so that it needn't unlock them again. */
 export class Table {
   readonly items = new Map<Value, Value>()
+}
+
+/** A method that is running, as Java lists them for errors. Some obfuscators use its name to lock texts. */
+export class StackEntry {
+  readonly className: string
+  readonly method: string
+
+  constructor(className: string, method: string) {
+    this.className = className
+    this.method = method
+  }
 }
 
 /** An object between its creation and the call of its constructor, which sets the value. */

@@ -1,15 +1,12 @@
 /** Network, files, input, autostart and hiding. */
 
 import { type CallMatcher, outermost } from '../bytecode/code-index.js'
+import { CLIPBOARD_WRITES } from '../taint/sources-and-sinks.js'
 import type { RuleContext } from './context.js'
 import { dotted, faint, harmful, place, shortCall, sure, UNEXPLAINED } from './evidence.js'
 import type { RuleEvidence, ScanRule } from './rule.js'
 import { codeInPictures, hostOf, huntedFiles, linesOf, unlockedCode, watchedClipboard } from './trails.js'
 
-const CLIPBOARD_WRITE: CallMatcher = {
-  ownerRe: /^java\/awt\/datatransfer\/Clipboard$/,
-  nameRe: /^setContents$/,
-}
 const CIPHER: CallMatcher = { ownerRe: /^javax\/crypto\/(?:Cipher|SecretKeySpec|IvParameterSpec)$/ }
 /** What addresses for cryptocurrency look like. Malware that swaps them needs such a pattern to find them. */
 const MONEY_ADDRESS =
@@ -25,7 +22,10 @@ function swappers({ users, analysedClasses, textsIn }: RuleContext): string[] {
   return analysedClasses
     .filter(({ literals, built = [] }) => [...literals, ...built].some(text => MONEY_PATTERN.test(text)))
     .map(({ name }) => outermost(name))
-    .filter(name => users(CLIPBOARD_WRITE).has(name) || textsIn(name).includes(CLIPBOARD_NAME))
+    .filter(
+      name =>
+        CLIPBOARD_WRITES.some(write => users(write).has(name)) || textsIn(name).includes(CLIPBOARD_NAME),
+    )
     .map(name => `${dotted(name)} looks for addresses and copies something else`)
 }
 
@@ -34,6 +34,11 @@ const WATCHES = {
   why: 'It looks again and again. What you copied can be a password or a bank account number.',
   confidence: 'high',
   points: UNEXPLAINED,
+} satisfies Partial<RuleEvidence>
+const PASTES = {
+  name: 'Sends out what you paste',
+  why: 'Mods that search the web or share texts do this. Be careful with passwords that you have copied.',
+  severity: 'high',
 } satisfies Partial<RuleEvidence>
 const HUNTS = {
   name: 'Looks for files with your secrets',
@@ -162,7 +167,7 @@ export const ACTIVITY_RULES: readonly ScanRule[] = [
       if (watched.length > 0) return { evidence: watched, ...WATCHES }
       // If the copied text is the address itself, the player has pasted it.
       const sent = flows('clipboard', 'out').filter(({ to, isSeen }) => !isSeen || hostOf(to) !== '')
-      if (sent.length > 0) return { evidence: linesOf(sent, 'sends something out'), cap: 'theft' }
+      if (sent.length > 0) return { evidence: linesOf(sent, 'sends something out'), ...PASTES }
       // Text fields need this to paste, and copy buttons also use the clipboard.
       const evidence = calls({
         ownerRe: /^java\/awt\/(?:Toolkit|datatransfer\/(?:Clipboard|Transferable))$/,
@@ -181,7 +186,9 @@ export const ACTIVITY_RULES: readonly ScanRule[] = [
     why: 'If you copy a crypto address to pay someone, it pastes the thief’s address instead.',
     test: context => {
       const { calls, marks, flows } = context
-      const writes = calls(CLIPBOARD_WRITE).map(call => `${place(call)} copies something else`)
+      const writes = CLIPBOARD_WRITES.flatMap(write => calls(write)).map(
+        call => `${place(call)} copies something else`,
+      )
       const found = marks(MONEY_ADDRESS, 2)
       const isSwap = found && (flows('clipboard', 'clipboard').length > 0 || swappers(context).length > 0)
       const addresses = isSwap ? found : null

@@ -107,6 +107,14 @@ export const FAMILIES: readonly MalwareFamily[] = [
     blurb: 'It watches what you see, type, copy or say, and someone else gets to know it.',
   },
   {
+    id: 'destroyer',
+    label: 'File destroyer',
+    severity: 'critical',
+    confidenceFloor: 'high',
+    requires: [['file-destruction']],
+    blurb: 'It removes or locks the files that are dear to you. Some malware then asks for money.',
+  },
+  {
     id: 'clipboard-thief',
     label: 'Clipboard thief',
     severity: 'critical',

@@ -28,6 +28,7 @@ import type { RuleAnswer, RuleEvidence, ScanRule } from './rule.js'
 import {
   chatPasswords,
   codeInPictures,
+  destroyedFiles,
   fetchedPrograms,
   hostOf,
   infections,
@@ -139,7 +140,7 @@ export const THEFT_RULES: readonly ScanRule[] = [
     takes: 'your Discord password',
     test: context => {
       const evidence = context.marks(
-        /discord[\\/]?(?:Local Storage|leveldb|Cache)|discord[\\/]settings\.json|Local Storage[\\/]?leveldb|discordptb|discordcanary/gi,
+        /discord[\\/]?(?:Local Storage|leveldb|Cache)|discord[\\/]settings\.json|Local Storage[\\/]?leveldb|discordptb|discordcanary|discord_desktop_core/gi,
       )
       if (!evidence) return null
       if (isOnlyNamed(context, evidence)) return listed(evidence)
@@ -147,7 +148,9 @@ export const THEFT_RULES: readonly ScanRule[] = [
         /discord/i.test(text),
       )
       const own = isDiscord ? {} : OTHER_STORES
-      return evidence.some(path => /storage|leveldb/i.test(path)) ? { ...sure(evidence), ...own } : evidence
+      return evidence.some(path => /storage|leveldb|desktop_core/i.test(path))
+        ? { ...sure(evidence), ...own }
+        : evidence
     },
   },
   {
@@ -448,6 +451,33 @@ export const THEFT_RULES: readonly ScanRule[] = [
     why: 'Deleting this file doesn’t help then: every mod that it has changed brings it back.',
     cure: 'delete all your mods and download them again',
     test: infections,
+  },
+  {
+    id: 'file-destruction',
+    name: 'Destroys your own files',
+    category: 'theft',
+    severity: 'critical',
+    confidence: 'high',
+    kind: 'confirmed',
+    points: 60,
+    why: 'It goes through your personal folders, and removes or changes whatever it finds there.',
+    cure: 'restore your files from a backup',
+    test: destroyedFiles,
+  },
+  {
+    id: 'settings-upload',
+    name: 'Sends away all settings of your computer',
+    category: 'theft',
+    severity: 'critical',
+    confidence: 'high',
+    kind: 'suspicious',
+    points: UNEXPLAINED,
+    why: 'Keys and passwords of other programs are often among them. Honest mods only ask for single ones.',
+    test: ({ flows }) =>
+      linesOf(
+        flows('settings', 'out').filter(({ to, isSeen }) => isSeen && hostOf(to) !== ''),
+        'sends them out',
+      ),
   },
   {
     id: 'jvm-attach-agent',

@@ -3,6 +3,7 @@
 import type { Confidence } from '../../../../shared/records/scan.js'
 import type { ClassRecord } from '../bytecode/class-record.js'
 import { BY_REFERENCE, type CallMatcher, outermost } from '../bytecode/code-index.js'
+import { IN_HOME, isPersonal } from '../facts/personal-folders.js'
 import { TELLING_NAMES } from '../facts/session.js'
 import type { Flow } from '../taint/index.js'
 import type { Secret } from '../taint/sources-and-sinks.js'
@@ -53,6 +54,8 @@ const TAKES: Readonly<Record<Secret, string>> = {
   keys: 'hears what you type',
   password: 'reads what you type into the chat',
   file: 'reads a file',
+  settings: 'reads all settings of your computer',
+  found: 'looks through your own files',
   chat: 'reads what others write in the chat',
   mailbox: 'knows a chat channel',
   web: 'fetches something',
@@ -109,9 +112,21 @@ export function leaksIn(context: RuleContext): Leak[] {
 }
 
 /** Finds mods that look into the clipboard again and again, and send it to their own server. */
-export function watchedClipboard({ flows, users }: RuleContext): Flow[] {
-  return flows('clipboard', 'out').filter(
-    ({ start, to }) => hostOf(to) !== '' && users(REPEATS).has(outermost(start.className)),
+export function watchedClipboard({ analysedClasses, flows, users }: RuleContext): Flow[] {
+  const sent = flows('clipboard', 'out').filter(({ to }) => hostOf(to) !== '')
+  if (sent.length === 0) return []
+  const ticking = new Set(analysedClasses.filter(isTicking).map(({ name }) => outermost(name)))
+  return sent.filter(({ start }) => {
+    const name = outermost(start.className)
+    return users(REPEATS).has(name) || ticking.has(name)
+  })
+}
+
+/** Whether the game calls it many times a second. */
+function isTicking({ methods, refs }: ClassRecord): boolean {
+  return (
+    refs.fields.some(({ owner }) => owner.endsWith('TickEvents')) ||
+    methods.some(({ descriptor }) => descriptor.includes('TickEvent'))
   )
 }
 
@@ -153,14 +168,24 @@ function isLauncher(text: string): boolean {
   return /^[\\/.]*\w+(?:[Ll]auncher|MC)(?:[\\/]|$)/.test(text)
 }
 
-/** Finds mods that look for jars, and write one of their own classes somewhere. */
-export function infections({ flows, textsIn, users }: RuleContext): string[] {
-  const written = flows('class', 'file').filter(({ start, end }) =>
-    [start, end]
-      .map(({ className }) => outermost(className))
-      .some(name => users(LISTS_FILES).has(name) && textsIn(name).some(text => text.endsWith('.jar'))),
+/** Finds mods that write one of their own classes into files that they have found. */
+export function infections({ flows }: RuleContext): string[] {
+  const written = flows('class', 'file')
+  if (written.length === 0) return []
+  const changed = new Set(flows('found', 'change').map(({ end }) => place(end)))
+  return linesOf(
+    written.filter(({ end }) => changed.has(place(end))),
+    'writes it into other files',
   )
-  return linesOf(written, 'writes it into other files')
+}
+
+/** Finds mods that go through the player's own folders, and remove or change everything there. */
+export function destroyedFiles({ flows }: RuleContext): string[] {
+  const lost = flows('found', 'removal').filter(({ from }) => isPersonal(from))
+  const changed = flows('found', 'change').filter(
+    ({ from, to }) => isPersonal(from) && (to === undefined || isPersonal(to) || IN_HOME.test(to)),
+  )
+  return [...linesOf(lost, 'removes them'), ...linesOf(changed, 'changes them')]
 }
 
 /** Finds classes that look up both the key of the session and the network by name, in whatever way. */
@@ -233,7 +258,8 @@ export function fetchedPrograms(context: RuleContext, sink: 'start' | 'code'): F
       const isDirect = /^(?:define|eval|lookup)/.test(end.call.name) || hostOf(to) !== ''
       return isProgram || (isDirect && host !== '') ? found('high') : host === '' ? [] : found('medium')
     }
-    if (isProgram || isAnswer(flow) || PROGRAM_FILE.test(to ?? '')) return runsIt(flow) ? found('high') : []
+    if (isProgram || isAnswer(flow) || PROGRAM_FILE.test(to ?? '') || /^javaw?$/.test(to ?? ''))
+      return runsIt(flow) ? found('high') : []
     return runsIt(flow) && isOneClass ? found(host === '' ? 'low' : 'medium') : []
   })
 }
@@ -249,7 +275,7 @@ function kindOf(context: RuleContext, flow: Flow, address: string | undefined): 
 }
 
 function isJar(name: string | undefined): boolean {
-  return /\.jar\b|^javaw?\s/i.test(name ?? '')
+  return /\.jar\b|^javaw?(?:\s|$)/i.test(name ?? '')
 }
 
 /** Whether the address is written openly in the code, or comes from somewhere else. */
@@ -311,7 +337,7 @@ export function unlockedCode({ flows }: RuleContext): string[] {
 }
 
 export function codeInPictures({ flows }: RuleContext): string[] {
-  const made = flows('picture', 'code').filter(({ end }) => end.call.name.startsWith('define'))
+  const made = flows('picture', 'code').filter(({ end }) => /^(?:define|load$)/.test(end.call.name))
   return linesOf(made, 'makes code out of it')
 }
 

@@ -5,7 +5,15 @@ import type { DynamicCall, MethodCall } from '../bytecode/class-record.js'
 import { isWide, signatureOf } from '../bytecode/descriptor.js'
 import { instructionLength, isLast, OP, targetsOf } from '../bytecode/instructions.js'
 import { StackMachine } from '../bytecode/stack-machine.js'
-import { KEY_MEMBER, SESSION_CLASS, TELLING_NAME } from '../facts/session.js'
+import { IN_HOME } from '../facts/personal-folders.js'
+import {
+  ANY_MEMBER,
+  ANY_SESSION,
+  GAME_CLASS,
+  KEY_MEMBER,
+  SESSION_CLASS,
+  TELLING_NAME,
+} from '../facts/session.js'
 import type { FoundTexts } from '../interpreter/index.js'
 import { type Behaviour, behaviourOf } from './behaviour.js'
 import {
@@ -17,7 +25,7 @@ import {
   type Start,
 } from './method-graph.js'
 import { calledByName, type Member, memberOf, type Places } from './reflection.js'
-import { type Secret, secretsIn } from './sources-and-sinks.js'
+import { isSource, REMOVES_FOLDER, type Secret, secretsIn } from './sources-and-sinks.js'
 
 /**
  * Limit for the variables that are remembered for jumps. In larger methods, each variable keeps a single
@@ -50,6 +58,8 @@ export const WRITES_OBJECT = /^(?:toJson\w*|toJSON\w*|writeValue\w*|writeObject|
 const UNTOLD: ReadonlySet<Secret> = new Set([
   'web',
   'file',
+  'settings',
+  'found',
   'address',
   'program',
   'script',
@@ -62,12 +72,20 @@ const UNTOLD: ReadonlySet<Secret> = new Set([
 /** The session gets the player's name and id first, and then the key. */
 const KEY_PLACE = 2
 const TEXT_TYPE = 'Ljava/lang/String;'
+const STREAM = 'Ljava/io/InputStream;'
 const SOCKET = 'java/net/Socket'
 /** Arguments of methods that are called when something arrives. */
 const WEB_LINE = /\/WebSocket;$/
 const SENDS_CHAT = /chat|message|command|send/i
 const CHAT_LISTENER = /\/ClientSendMessageEvents\$\w+;$/
 const KEY_EVENT = /\/(?:NativeKeyEvent|WinUser\$KBDLLHOOKSTRUCT);$/
+
+const VISITS_FILE = {
+  name: 'visitFile',
+  descriptor:
+    '(Ljava/lang/Object;Ljava/nio/file/attribute/BasicFileAttributes;)Ljava/nio/file/FileVisitResult;',
+  kind: 'virtual',
+} as const
 
 const MAX_TYPES = 20_000
 
@@ -91,6 +109,8 @@ export interface Surroundings {
   isAtJoin: (className: string) => boolean
   /** Whether the class changes the game's session, which contains the key. */
   isInSession: (className: string) => boolean
+  /** Whether it contains the name of the game's main class as a text. */
+  knowsGame: (className: string) => boolean
   /** Whether it names the method of the session that returns the key. */
   asksForKey: (className: string) => boolean
 }
@@ -129,6 +149,8 @@ class GraphBuilder extends StackMachine<number> {
   readonly #kept = new Set<number>()
   /** Results of the calculation that locks and unlocks data. */
   readonly #mixed = new Set<number>()
+  /** All settings at once. What is looked up there by its name is only one of them. */
+  readonly #settings = new Set<number>()
   /** The places of fields, files and properties, by name. */
   readonly #shared = new Map<string, number>()
   /** Places that can receive several values. */
@@ -315,6 +337,7 @@ class GraphBuilder extends StackMachine<number> {
     this.#holds[joint] ||= this.#holds[node] ?? CLOSED
     const member = this.#members.get(node)
     if (member && !this.#members.has(joint)) this.#members.set(joint, member)
+    if (this.#settings.has(node)) this.#settings.add(joint)
     this.#flow(node, joint)
     // Both are the same object, so whatever is put into one is in the other.
     if (this.#holds[node]) this.#flow(joint, node)
@@ -600,6 +623,12 @@ class GraphBuilder extends StackMachine<number> {
     if (meant) {
       graph.named = [...(graph.named ?? []), meant.called]
       this.#connect(meant.called, meant.operands, result, isTrue)
+      const { owner, name } = meant.called
+      if (GAME_CLASS.test(owner) && name === ANY_MEMBER) this.#types[result] = `L${ANY_SESSION};`
+      // Nothing shows the class of an object that was itself fetched by name.
+      const isAnyObject = owner === '' || owner === 'java/lang/Object'
+      if (isAnyObject && KEY_MEMBER.test(name) && this.#around.knowsGame(this.#graph.className))
+        this.#start('account', result, meant.called)
     }
     const isOwn = this.#around.isOwn(called)
     if (WRITES_OBJECT.test(called.name)) {
@@ -632,25 +661,31 @@ class GraphBuilder extends StackMachine<number> {
     // A table with the game's names contains those of the key, but not the key itself.
     for (const secret of sought && !TELLING_NAME.test(sought) ? secretsIn(sought) : [])
       if (secret === 'picture' || secret === 'account') this.#start(secret, result, sought ?? '')
-    if (sought?.endsWith('.class')) this.#start('class', result, sought)
+    // Programs also ask for the address of a class, to find the folder that they are in.
+    const read = called.name === 'openStream' ? this.#endings[object] : sought
+    if (read?.endsWith('.class') && this.#types[result] === STREAM) this.#start('class', result, read)
     const isKey =
       this.#around.isInSession(called.owner) && (KEY_WORD.test(called.name) || KEY_MEMBER.test(called.name))
     const isAnswer = called.name === 'getReturnValue' && this.#around.asksForKey(graph.className)
     const isAsked = this.#around.asksForKey(called.owner) && !NOT_KEY.test(called.name)
     if (isKey || isAnswer || isAsked) this.#start('account', result, called)
+    // Data that is unlocked byte by byte, on its way into a stream.
+    if (called.name === 'write' && this.#mixed.has(operands[1] ?? NOTHING))
+      this.#start('locked', object, called)
     for (const secret of secrets) {
       // If its argument is true, it leaves out the key.
       if (called.name === 'getLaunchArguments' && isTrue) continue
-      // Only this form reads a file, all others write one.
-      if (secret === 'file' && called.name === 'copy' && !called.descriptor.endsWith('OutputStream;)J'))
-        continue
+      if (!isSource(secret, called)) continue
       const from = graph.begins[object]
-      this.#start(secret, called.name === '<init>' ? object : result, called, from)
+      if (secret === 'settings') this.#settings.add(result)
+      const isObject = called.name === '<init>' || REMOVES_FOLDER.test(called.name)
+      this.#start(secret, isObject ? object : result, called, from)
       for (const node of filledBy(called, operands))
         if (this.#holds[node] === BUFFER) this.#start(secret, node, called, from)
       if (behaviour.hasReceiver)
         this.#start(secret, operands[2] ?? NOTHING, called, graph.begins[operands[1] ?? NOTHING])
     }
+    if (called.name === 'walkFileTree') this.#visit(operands[operands.length - 1] ?? NOTHING, result)
     for (const { sink, by, address = 0 } of sinks) {
       const { className, method } = graph
       const end: End = {
@@ -662,12 +697,19 @@ class GraphBuilder extends StackMachine<number> {
       }
       const given = called.kind === 'static' ? operands : operands.slice(1)
       const isOnline = sink === 'start' && by === 'given' && this.#isOnline(given, command)
-      for (const node of by === 'object' ? [object] : given) {
+      const places = by === 'object' ? [object] : by === 'given' ? given : [operands[by] ?? NOTHING]
+      for (const node of places) {
         if (node === NOTHING) continue
         graph.ends = added(graph.ends, node, end)
         if (isOnline) graph.ends = added(graph.ends, node, { ...end, sink: 'out', address: 'unknown' })
       }
     }
+  }
+
+  /** Hands what was found to the mod's own object that looks at each file. */
+  #visit(visitor: number, found: number): void {
+    const owner = (this.#types[visitor] ?? '').replace(/^L|;$/g, '')
+    this.#connect({ ...VISITS_FILE, owner }, [visitor, found, NOTHING], NOTHING, false)
   }
 
   /** Assumes that a call to code outside the jar puts its arguments wherever it could. */
@@ -691,10 +733,12 @@ class GraphBuilder extends StackMachine<number> {
       const isCopied = this.#holds[value] === OUTPUT || (this.#holds[value] === BUFFER && behaviour.reads)
       if (!isCopied && this.#holds[value] !== CODE) continue
       for (const other of operands) this.#flow(other, value)
+      if (this.#holds[value] === CODE)
+        this.#graph.begins[value] ??= this.#graph.begins[operands[0] ?? NOTHING]
     }
     if (behaviour.fillsFile) for (const value of operands) this.#flow(isMade ? object : result, value)
     if (behaviour.writesFile) for (const value of operands.slice(1)) this.#flow(value, operands[0] ?? NOTHING)
-    if (!behaviour.isGame) this.#flow(object, result)
+    if (!behaviour.isGame && !(behaviour.looksUp && this.#settings.has(object))) this.#flow(object, result)
     if (this.#holds[result]) {
       // Methods that return their own class mostly return the object itself.
       const type = this.#types[result] ?? ''
@@ -729,6 +773,8 @@ class GraphBuilder extends StackMachine<number> {
       begins[result] = begins[object]
     }
     this.#endings[target] = this.#endings[last] ?? this.#endings[object]
+    if (name === 'listRoots') begins[target] = { text: '/' }
+    if (behaviour.namesFile) this.#enterFolder(target, given)
     if (behaviour.addsText) this.#endings[object] = this.#endings[last]
     if (behaviour.namesFile) {
       const ending = this.#endings[target]?.split(/[\\/]/).pop() ?? ''
@@ -742,6 +788,17 @@ class GraphBuilder extends StackMachine<number> {
     const property = this.#sharedNode(`property ${key.text}`, 'Ljava/lang/String;')
     this.#flow(property, result)
     if (/^(?:set|put)/.test(name)) this.#flow(value, property)
+  }
+
+  /** Notes which folder of the player's own a path leads to, if it begins in the home folder. */
+  #enterFolder(path: number, parts: readonly number[]): void {
+    const { begins } = this.#graph
+    const start = begins[path]
+    if (typeof start !== 'object' || !('text' in start) || !IN_HOME.test(start.text)) return
+    const last = parts.findLast(node => node !== NOTHING && (begins[node] || this.#types[node] !== '['))
+    const ending = this.#endings[last ?? NOTHING]
+    if (ending !== start.text)
+      begins[path] = { text: `${start.text}/${(ending ?? '?').replace(/^[\\/]+/, '')}` }
   }
 }
 

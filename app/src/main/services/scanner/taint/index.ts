@@ -65,6 +65,7 @@ interface Stage {
 }
 
 const MAX_OUTCOMES = 300
+const WRITES: ReadonlySet<Sink> = new Set(['file', 'change'])
 const PROGRAM = /^file .*\.(?:exe|bat|cmd|ps1|vbs|scr|msi|jar)$/i
 /**
  * How far each kind of data is followed: calls within calls, steps to callers or through fields and files,
@@ -91,6 +92,7 @@ const LIMITS: Readonly<Partial<Record<Secret, Limit>>> = {
   web: { ...NEAR, around: 2 },
   program: { ...NEAR, around: 2 },
   file: { ...NEAR, stages: 0 },
+  found: { ...NEAR, stages: 1 },
   picture: { ...NEAR, calls: 2, stages: 1 },
   clipboard: { ...NEAR, stages: 1 },
   keys: { calls: 6, stages: 4, steps: 200_000, around: 1 },
@@ -203,16 +205,17 @@ export class TaintAnalysis {
         if (outcome.to === 'end') {
           const { end } = outcome
           // A value that is only written to a file hasn't been used yet.
-          isUsed ||= end.sink !== 'file'
-          const [source] = this.#beginningsOf(graph, from)
-          for (const to of this.#beginningsOf(graph, outcome.address)) {
-            flows.set(`${end.sink} ${end.className}.${end.method} ${to}`, {
-              ...flow,
-              end,
-              from: source,
-              to,
-              isSeen: true,
-            })
+          isUsed ||= !WRITES.has(end.sink)
+          for (const source of this.#beginningsOf(graph, from)) {
+            for (const to of this.#beginningsOf(graph, outcome.address)) {
+              flows.set(`${end.sink} ${end.className}.${end.method} ${source} ${to}`, {
+                ...flow,
+                end,
+                from: source,
+                to,
+                isSeen: true,
+              })
+            }
           }
         } else if (outcome.to === 'use') isUsed = true
         else if (outcome.to === 'dropped') droppedIn ??= outcome.className
@@ -303,7 +306,7 @@ export class TaintAnalysis {
     for (const end of graph.ends?.get(node) ?? []) {
       if (this.#sinks.includes(end.sink)) this.#end(summary, { to: 'end', end, address: end.address })
       // Contacting an address or writing a file doesn't count as using the value.
-      else if (end.sink !== 'file' && end.sink !== 'out') this.#end(summary, { to: 'use' })
+      else if (!WRITES.has(end.sink) && end.sink !== 'out') this.#end(summary, { to: 'use' })
     }
     for (const [call, operand] of summary.left > 0 ? (graph.uses?.get(node) ?? []) : []) {
       for (const called of this.#methods.calledBy(call)) {

@@ -3,7 +3,8 @@
 import { MAX_CALLS, readCode } from '../bytecode/class-file.js'
 import type { ClassRecord, MethodCall, MethodSummary } from '../bytecode/class-record.js'
 import { BY_REFERENCE, type CallRecord, type CodeIndex, outermost } from '../bytecode/code-index.js'
-import { KEY_MEMBER, NAMES_SESSION, SESSION_CLASS } from '../facts/session.js'
+import { HOME_SETTING } from '../facts/personal-folders.js'
+import { GAME_CLASS, KEY_MEMBER, NAMES_SESSION, SESSION_CLASS } from '../facts/session.js'
 import type { HiddenTexts } from '../interpreter/index.js'
 import type { StringPool } from '../texts/string-pool.js'
 import { behaviourOf } from './behaviour.js'
@@ -12,6 +13,7 @@ import { ALL_FIELDS, type MethodGraph, type OwnCall } from './method-graph.js'
 import { LISTS_MEMBERS, namesIn } from './reflection.js'
 import {
   DEFINES_CLASS,
+  isSource,
   KNOWN_NAME,
   KNOWN_OWNER,
   LOGIN_COMMAND,
@@ -23,6 +25,7 @@ import {
 /** Steps for each method, in addition to its code. */
 const METHOD_STEPS = 100
 
+const LISTS_DRIVES = new Set(['listRoots'])
 const READS_OWN_FILE = new Set(['getResourceAsStream', 'getResource'])
 /** Classes whose methods are called with what others send or type. */
 const LISTENERS: Readonly<Partial<Record<Secret, RegExp>>> = {
@@ -86,6 +89,7 @@ export class Methods {
     // Mods that translate or filter the chat see all of it, but don't look for passwords.
     if (secret === 'password') return [...this.#code.withText(LOGIN_COMMAND)]
     const text = textOf(secret)
+    if (secret === 'found') return this.#lookingAround()
     const { inSession } = this.#code
     return [
       ...new Set([
@@ -122,16 +126,36 @@ export class Methods {
       .filter(({ refs }) => refs.methods.some(({ descriptor }) => NAMES_SESSION.test(descriptor)))
   }
 
+  /**
+   * Classes that look through folders, if they or those near them know the player's home folder, or read their own
+   * code.
+   */
+  #lookingAround(): ClassRecord[] {
+    const knowing = [
+      ...this.#code.withText(HOME_SETTING),
+      ...this.#code.using(new Set(), LISTS_DRIVES),
+      ...this.#readingClasses(),
+    ]
+    const homes = new Set(knowing.map(({ name }) => outermost(name)))
+    return [...(this.#overview.taking.get('found') ?? [])].filter(({ name }) => {
+      const own = outermost(name)
+      return homes.has(own) || this.#code.neighbours(own).some(next => homes.has(next))
+    })
+  }
+
   #readingClasses(): readonly ClassRecord[] {
     return this.#code
       .using(new Set(), READS_OWN_FILE)
       .filter(({ literals }) => literals.some(text => text.endsWith('.class')))
   }
 
-  /** Classes that may unlock the mod's own files: those that make code out of data, and those near them. */
+  /** Classes that may unlock the mod's own files or a download: those that make code out of data, and those near them. */
   #unlocking(): readonly ClassRecord[] {
     const making = this.classesThatLeave(['code'])
-    const reading = this.#code.using(new Set(), READS_OWN_FILE)
+    const reading = [
+      ...this.#code.using(new Set(), READS_OWN_FILE),
+      ...(this.#overview.taking.get('web') ?? []),
+    ]
     return reading.filter(({ name }) => {
       const own = outermost(name)
       return making.has(own) || this.#code.neighbours(own).some(next => making.has(next))
@@ -152,7 +176,8 @@ export class Methods {
     const leaving = new Map<Sink, Set<string>>()
     for (const [record, member] of this.#code.references(KNOWN_OWNER, KNOWN_NAME)) {
       const { secrets, sinks } = behaviourOf(member)
-      for (const secret of secrets) taking.set(secret, (taking.get(secret) ?? new Set()).add(record))
+      for (const secret of secrets)
+        if (isSource(secret, member)) taking.set(secret, (taking.get(secret) ?? new Set()).add(record))
       for (const { sink } of sinks) {
         leaving.set(sink, (leaving.get(sink) ?? new Set()).add(outermost(record.name)))
         // A program that is started can also send something out.
@@ -274,6 +299,10 @@ export class Methods {
       isOwn: (call: MethodCall) => this.#holdersOf(call).length > 0,
       isAtJoin: (name: string) => this.#code.atJoin.some(({ name: other }) => other === name),
       isInSession: (name: string) => this.#code.inSession.some(({ name: other }) => other === name),
+      knowsGame: (name: string) =>
+        this.#code
+          .named(name)
+          .some(({ literals, built = [] }) => [...literals, ...built].some(text => GAME_CLASS.test(text))),
       asksForKey: (name: string) =>
         this.#code.inSession.some(({ name: other, asksForKey }) => asksForKey && other === name),
     }
@@ -319,7 +348,8 @@ export class Methods {
 function hasSession({ refs, methods, literals, built = [] }: ClassRecord): boolean {
   return (
     refs.methods.some(
-      ({ owner, descriptor }) => SESSION_CLASS.test(owner) || NAMES_SESSION.test(descriptor),
+      ({ owner, descriptor }) =>
+        SESSION_CLASS.test(owner) || GAME_CLASS.test(owner) || NAMES_SESSION.test(descriptor),
     ) ||
     [...refs.fields, ...methods].some(({ descriptor }) => NAMES_SESSION.test(descriptor)) ||
     [...literals, ...built].some(text => SESSION_CLASS.test(text.replaceAll('.', '/')))

@@ -1,7 +1,7 @@
 /** Recognises calls that are made by reflection, so that they can be followed like plain ones. */
 
 import type { MethodCall } from '../bytecode/class-record.js'
-import { ANY_MEMBER, SESSION_CLASS } from '../facts/session.js'
+import { ANY_MEMBER, GAME_CLASS, SESSION_CLASS } from '../facts/session.js'
 import { KNOWN_OWNER } from './sources-and-sinks.js'
 
 /** A class that was looked up, or one of its methods or fields. */
@@ -50,7 +50,8 @@ export function memberOf(
   }
   if (LISTS_MEMBERS.test(name)) {
     const listed = known.memberAt(object)?.owner ?? ''
-    return SESSION_CLASS.test(listed) ? { owner: listed, name: ANY_MEMBER } : undefined
+    const isListed = SESSION_CLASS.test(listed) || GAME_CLASS.test(listed)
+    return isListed ? { owner: listed, name: ANY_MEMBER } : undefined
   }
   const found = /^get(?:Declared)?Constructor$/.test(name) ? '<init>' : known.textOf(first)
   const isMember = /^get(?:Declared)?(?:Method|Field|Constructor)$/.test(name)

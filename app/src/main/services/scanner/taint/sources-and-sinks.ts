@@ -1,5 +1,6 @@
 /** The tables of the taint analysis: where secrets come from, and where they must not arrive. */
 
+import type { MethodCall } from '../bytecode/class-record.js'
 import { KEY_MEMBER, SESSION_CLASS, SIGN_IN_CLASS, SIGN_IN_MEMBER, TELLING_NAME } from '../facts/session.js'
 
 /**
@@ -22,6 +23,10 @@ export type Secret =
   /** What others write in the chat. */
   | 'chat'
   | 'file'
+  /** All settings of the computer, or all of Java's, which include the command that started the game. */
+  | 'settings'
+  /** Files and folders that were found by looking through a folder. */
+  | 'found'
   /** A chat channel of the mod's author. */
   | 'mailbox'
   | 'web'
@@ -43,10 +48,10 @@ export type Secret =
   | 'class'
 
 /**
- * The network, a program that is started, code that the game runs, the clipboard, a new file, or the removal
- * of a file.
+ * The network, a program that is started, code that the game runs, the clipboard, a new file, the removal of a
+ * file, or writing to one.
  */
-export type Sink = 'out' | 'start' | 'code' | 'clipboard' | 'file' | 'removal'
+export type Sink = 'out' | 'start' | 'code' | 'clipboard' | 'file' | 'removal' | 'change'
 
 /** The sinks at which each of them does harm. */
 export const HARM: Readonly<Record<Secret, readonly Sink[]>> = {
@@ -59,6 +64,8 @@ export const HARM: Readonly<Record<Secret, readonly Sink[]>> = {
   keys: ['out'],
   password: ['out'],
   file: ['out'],
+  settings: ['out'],
+  found: ['removal', 'change'],
   chat: ['start'],
   mailbox: ['out'],
   room: ['out'],
@@ -86,8 +93,8 @@ export interface SinkCall {
   sink: Sink
   ownerRe?: RegExp
   nameRe: RegExp
-  /** What must contain the secret: the object of the call, or its arguments. */
-  by: 'object' | 'given'
+  /** What must contain the secret: the object of the call, its arguments, or only this operand. */
+  by: 'object' | 'given' | number
   /** The operand with the address, or with the program to start. The object is operand 0. */
   address?: number
 }
@@ -96,8 +103,30 @@ const SOCKET = /^(?:java\/net\/|javax\/net\/ssl\/SSL)Socket$/
 const WEB_LINE = /^(?:java\/net\/(?:Http|Jar)?URLConnection|javax\/net\/ssl\/HttpsURLConnection)$/
 /** Kotlin's `URL.readText` and `URL.readBytes`. */
 const KOTLIN_WEB = /^kotlin\/io\/TextStreamsKt$/
+/** The game's own access to the clipboard, and that of the library for its window. */
+const GAME_CLIPBOARD =
+  /^(?:net\/minecraft\/(?:class_309|client\/(?:Keyboard(?:Handler|Listener)?|gui\/GuiScreen))|com\/mojang\/blaze3d\/platform\/ClipboardManager|net\/minecraft\/class_3674|org\/lwjgl\/(?:glfw\/GLFW|sdl\/SDLClipboard))$/
+export const CLIPBOARD_WRITES: readonly Pick<SinkCall, 'ownerRe' | 'nameRe'>[] = [
+  { ownerRe: /^java\/awt\/datatransfer\/Clipboard$/, nameRe: /^setContents$/ },
+  {
+    ownerRe: GAME_CLIPBOARD,
+    nameRe:
+      /^(?:(?:glfw|SDL_)?[sS]etClipboard\w*|method_(?:1455|15980)|m_90911_|func_(?:197960_a|146275_d))$/,
+  },
+]
 const HTTP_CLIENT =
   /^(?:java\/net\/http\/HttpClient|okhttp3\/(?:OkHttpClient|Call)|org\/apache\/(?:http|hc)\/.*HttpClient)$/
+
+const FOLDER_TOOLS =
+  /^(?:kotlin\/io\/FilesKt|org\/apache\/commons\/io\/(?:FileUtils|file\/PathUtils)|com\/google\/common\/io\/MoreFiles)$/
+/** Removes a folder with all that is in it. */
+export const REMOVES_FOLDER =
+  /^(?:deleteRecursively|deleteDirectory|deleteQuietly|cleanDirectory|forceDelete)$/
+export const LOOKS_AROUND = {
+  ownerRe:
+    /^(?:java\/(?:io\/File|nio\/file\/Files)|kotlin\/io\/FilesKt|org\/apache\/commons\/io\/FileUtils)$/,
+  nameRe: /^(?:list|listFiles|iterateFiles|walk\w*|find|newDirectoryStream)$/,
+}
 
 export const SOURCES: readonly SourceCall[] = [
   { secret: 'account', ownerRe: SESSION_CLASS, nameRe: KEY_MEMBER },
@@ -109,6 +138,12 @@ export const SOURCES: readonly SourceCall[] = [
     secret: 'clipboard',
     ownerRe: /^java\/awt\/datatransfer\/(?:Clipboard|Transferable)$/,
     nameRe: /^(?:getData|getContents|getTransferData)$/,
+  },
+  {
+    secret: 'clipboard',
+    ownerRe: GAME_CLIPBOARD,
+    nameRe:
+      /^(?:(?:glfw|SDL_)?[gG]etClipboard\w*|method_(?:1460|15979)|m_90876_|func_(?:197965_a|146277_j))$/,
   },
   { secret: 'screen', ownerRe: /^java\/awt\/Robot$/, nameRe: /^create(?:MultiResolution)?ScreenCapture$/ },
   { secret: 'microphone', ownerRe: /^javax\/sound\/sampled\/TargetDataLine$/, nameRe: /^read$/ },
@@ -122,6 +157,9 @@ export const SOURCES: readonly SourceCall[] = [
   { secret: 'file', ownerRe: /^java\/nio\/file\/Files$/, nameRe: /^copy$/ },
   { secret: 'file', ownerRe: /^java\/io\/File(?:InputStream|Reader)$/, nameRe: /^<init>$/ },
   { secret: 'file', ownerRe: /^kotlin\/io\/FilesKt$/, nameRe: /^(?:read|forEachLine|useLines)/ },
+  { secret: 'settings', ownerRe: /^java\/lang\/System$/, nameRe: /^(?:getenv|getProperties)$/ },
+  { secret: 'found', ownerRe: LOOKS_AROUND.ownerRe, nameRe: LOOKS_AROUND.nameRe },
+  { secret: 'found', ownerRe: FOLDER_TOOLS, nameRe: REMOVES_FOLDER },
   { secret: 'password', ownerRe: /\/ClientChatEvent$/, nameRe: /^get(?:Original)?Message$/ },
   { secret: 'chat', ownerRe: /\/ClientChatReceivedEvent$/, nameRe: /^get(?:Original)?Message$/ },
   // Whoever is added to these events gets the messages.
@@ -148,11 +186,11 @@ export const SOURCES: readonly SourceCall[] = [
 ]
 
 /** Commands with which players sign in to a server. */
-export const LOGIN_COMMAND = /^\/(?:l|login|reg|register)\b|^(?:login|register) $/
+export const LOGIN_COMMAND = /^\/(?:l|login|reg|register)\b|^(?:login|register) ?$/
 
 /** Where launchers keep accounts, and the command that started the game. */
 const ACCOUNT_FILES =
-  /launcher_accounts|(?<!:\/\/.{0,99})[Ll]auncher[\\/](?:.{0,60}[\\/])?accounts\w{0,20}\.json|^getLaunchArguments$|(?:AppData|Roaming|[\\/]\.\w{1,20})[\\/].{0,60}accounts\w{0,20}\.json|^sun\.java\.command$|^\/proc\/self\/cmdline$/
+  /launcher_accounts|(?<!:\/\/.{0,99})[Ll]auncher[\\/](?:.{0,60}[\\/])?accounts\w{0,20}\.json|^getLaunchArguments$|(?:AppData|Roaming|[\\/]\.\w{1,20})[\\/].{0,60}accounts\w{0,20}\.json|^sun\.java\.command$|^commandline$|^\/proc\/self\/cmdline$/
 
 const STARTUP =
   /Startup[\\/][\w.]+\.(?:jar|exe|bat|vbs|lnk)|Programs[\\/]Startup|\.config[\\/]autostart|LaunchAgents|systemd[\\/]user|^~?[\\/]?\.(?:bashrc|zshrc|bash_profile|zprofile)$/
@@ -313,12 +351,23 @@ export const SINKS: readonly SinkCall[] = [
   { sink: 'file', ownerRe: /^kotlin\/io\/FilesKt$/, nameRe: /^(?:write|append)/, by: 'given' },
   { sink: 'removal', ownerRe: /^java\/io\/File$/, nameRe: /^delete/, by: 'object' },
   { sink: 'removal', ownerRe: /^java\/nio\/file\/Files$/, nameRe: /^delete/, by: 'given' },
+  { sink: 'removal', ownerRe: FOLDER_TOOLS, nameRe: REMOVES_FOLDER, by: 'given' },
   {
-    sink: 'clipboard',
-    ownerRe: /^java\/awt\/datatransfer\/Clipboard$/,
-    nameRe: /^setContents$/,
-    by: 'given',
+    sink: 'change',
+    ownerRe: /^java\/io\/File(?:OutputStream|Writer)$/,
+    nameRe: /^<init>$/,
+    by: 1,
+    address: 1,
   },
+  {
+    sink: 'change',
+    ownerRe: /^java\/nio\/file\/Files$/,
+    nameRe: /^(?:write\w*|new(?:OutputStream|BufferedWriter))$/,
+    by: 0,
+  },
+  { sink: 'change', ownerRe: /^java\/nio\/file\/Files$/, nameRe: /^(?:copy|move)$/, by: 1, address: 1 },
+  { sink: 'change', ownerRe: /^kotlin\/io\/FilesKt$/, nameRe: /^(?:write|append)/, by: 0 },
+  ...CLIPBOARD_WRITES.map(call => ({ ...call, sink: 'clipboard', by: 'given' }) as const),
 ]
 
 const anyOf = (patterns: readonly (RegExp | undefined)[]): RegExp =>
@@ -328,6 +377,17 @@ export const KNOWN_OWNER = anyOf([...SOURCES, ...SINKS].map(({ ownerRe }) => own
 export const KNOWN_NAME = anyOf(
   [...SOURCES, ...SINKS].filter(({ ownerRe }) => !ownerRe).map(({ nameRe }) => nameRe),
 )
+
+/** Some methods only return a secret in one of their forms. */
+export function isSource(
+  secret: Secret,
+  { name, descriptor }: Pick<MethodCall, 'name' | 'descriptor'>,
+): boolean {
+  // Only this form reads a file, all others write one.
+  if (secret === 'file' && name === 'copy') return descriptor.endsWith('OutputStream;)J')
+  // With an argument, it returns a single setting.
+  return secret !== 'settings' || descriptor.startsWith('()')
+}
 
 export function secretsIn(text: string): Secret[] {
   return TEXTS.flatMap(([secret, pattern]) => (pattern.test(text) ? secret : []))
