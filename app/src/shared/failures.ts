@@ -10,8 +10,8 @@ export const FAILURES = {
   java: 'E_JAVA',
   /** A search for a broken mod has switched off mods in this game folder. */
   search: 'E_SEARCH',
-  /** The game would destroy worlds that a newer one has saved. */
-  newerWorlds: 'E_NEWER_WORLDS',
+  /** This version of the game damages worlds that are there. */
+  worlds: 'E_WORLDS',
 } as const
 
 export type FailureCode = (typeof FAILURES)[keyof typeof FAILURES]

@@ -12,8 +12,8 @@ export interface LaunchRequest {
    * folder whose mods a search has switched off.
    */
   searchRound?: boolean
-  /** The player knows that this version destroys their newer worlds if it opens them. */
-  newerWorlds?: boolean
+  /** The player knows what this version does to the worlds that are there, if it opens them. */
+  risksWorlds?: boolean
 }
 
 export interface GameLog {
@@ -30,6 +30,8 @@ export interface GameStart extends GameLog {
 export interface LaunchResult extends GameStart {
   demo: boolean
   demoIgnored: boolean
+  /** Why the player's own mods aren't in the game; null if they are, or if there are none. */
+  withoutMods: string | null
   /** Result of installing the mod loader, or its state if nothing had to be installed. */
   loader: FabricInstallResult | { ok: false; reason: string } | LoaderStatus
 }

@@ -2,13 +2,13 @@ import * as launch from '../../services/minecraft/launch/launch.js'
 import { define } from '../registry.js'
 
 define('play:launch', ({ payload = {} }) => {
-  const { instanceId, version, demo, searchRound, newerWorlds } = payload
+  const { instanceId, version, demo, searchRound, risksWorlds } = payload
   return launch.launch({
     ...(instanceId && { instanceId }),
     ...(version && { version }),
     demo: demo === true,
     searchRound: searchRound === true,
-    newerWorlds: newerWorlds === true,
+    risksWorlds: risksWorlds === true,
   })
 })
 define('play:kill', launch.kill)

@@ -238,10 +238,20 @@ describe('Play', () => {
     }
     assert.equal((await launch.launch({ instanceId: id })).versionId, 'fabric-loader-0.19.1-1.21.11')
     await stop()
-    // There never was a loader for this one, so none of its worlds can need a mod.
+    // There never was a loader for this one, so the player decides.
     world.route('https://meta.fabricmc.net/v2/versions/loader/1.8.9', { body: [] })
-    instances.update(id, { version: '1.8.9', loader: null })
-    assert.equal((await launch.launch({ instanceId: id })).versionId, '1.8.9')
+    instances.update(id, { version: '1.8.9' })
+    const { versionId, withoutMods } = await launch.launch({ instanceId: id })
+    assert.equal(versionId, '1.8.9')
+    assert.match(String(withoutMods), /no Fabric loader for version 1.8.9\./)
+    await stop()
+    fs.mkdirSync(join(instances.gamePath(id), 'saves', 'Forged'))
+    writeFileSync(join(instances.gamePath(id), 'saves', 'Forged', 'level.dat'), '')
+    await assert.rejects(launch.launch({ instanceId: id }), {
+      code: 'E_WORLDS',
+      message: /without your mods/,
+    })
+    await launch.launch({ instanceId: id, risksWorlds: true })
     await stop()
   })
 
@@ -258,8 +268,8 @@ describe('Play', () => {
     await launch.launch({ instanceId: id })
     await stop()
     save('New', [['Version', nbt.compound([['Name', nbt.string('26.2')]])]])
-    await assert.rejects(launch.launch({ instanceId: id }), { code: 'E_NEWER_WORLDS', message: /: “New”\./ })
-    await launch.launch({ instanceId: id, newerWorlds: true })
+    await assert.rejects(launch.launch({ instanceId: id }), { code: 'E_WORLDS', message: /: “New”\./ })
+    await launch.launch({ instanceId: id, risksWorlds: true })
     await stop()
     instances.update(id, { version: '1.16.5' })
     await launch.launch({ instanceId: id })

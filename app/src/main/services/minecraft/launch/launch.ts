@@ -178,7 +178,7 @@ async function launchNow(request: LaunchRequest): Promise<LaunchResult> {
     }
     if (!isPlain) {
       refuseOtherVersion(prepared)
-      loader = (await installLoader(prepared)) ?? loader
+      loader = (await installLoader(prepared, request)) ?? loader
       await updateFabricApi(id)
     }
     await attempt('The server mods could not be updated', () => serverMods.sync(id))
@@ -223,7 +223,8 @@ async function start(spec: LaunchSpec, request: LaunchRequest, loader: LoaderRes
     kill()
     throw error
   }
-  return { ...game, demo, demoIgnored, loader: loader ?? fabric.status(instance) }
+  const withoutMods = loader && !loader.ok && fabric.hasOwnMods(instanceId) ? loader.reason : null
+  return { ...game, demo, demoIgnored, withoutMods, loader: loader ?? fabric.status(instance) }
 }
 
 /** Everything that a start depends on and the player can change while it is being prepared. */
@@ -265,13 +266,13 @@ function refuseLostMods(instanceId: string): void {
 
 /** Later versions ask the player themselves before they open a newer world. */
 function refuseNewerWorlds({ instanceId, versionId, plan }: PreparedLaunch, request: LaunchRequest): void {
-  if (request.newerWorlds || !(Date.parse(plan.version.releaseTime ?? '') < FIRST_CAREFUL_GAME)) return
+  if (request.risksWorlds || !(Date.parse(plan.version.releaseTime ?? '') < FIRST_CAREFUL_GAME)) return
   const newer = worldsIn(instances.gamePath(instanceId)).filter(world => versionOfWorld(world))
   if (newer.length === 0) return
   const names = newer.slice(0, WORLDS_NAMED).map(world => `“${basename(world)}”`)
   const more = newer.length - names.length
   throw new CodedError(
-    FAILURES.newerWorlds,
+    FAILURES.worlds,
     `Newer versions have saved worlds here: ${names.join(', ')}${more > 0 ? ` and ${more} more` : ''}. If you open one in ${versionId}, everything in it is lost.`,
   )
 }
@@ -297,7 +298,10 @@ function isFabric({ loader }: InstanceView): boolean {
  * Installs the mod loader if it is missing, for example in a new instance or after a change of the game
  * version. Returns null if there was nothing to install. Throws if the game would have to do without its mods.
  */
-async function installLoader({ instanceId, instance }: PreparedLaunch): Promise<LoaderResult> {
+async function installLoader(
+  { instanceId, instance }: PreparedLaunch,
+  { risksWorlds }: LaunchRequest,
+): Promise<LoaderResult> {
   const { needed, foreign } = fabric.plan(instance)
   if (!needed || foreign) return null
   const { version } = instance
@@ -316,8 +320,17 @@ async function installLoader({ instanceId, instance }: PreparedLaunch): Promise<
     const reason = messageOf(error)
     log.warn(`Fabric could not be installed: ${reason}`)
     const isMissing = error instanceof fabric.NoLoaderError
-    // No mod was ever made for such an old version, so its worlds need none.
-    if (!mustHave || (isMissing && error.isFinal)) return { ok: false, reason }
+    if (!mustHave) return { ok: false, reason }
+    // The launcher will never get these mods into the game, so the player decides.
+    if (isMissing && error.isFinal) {
+      const isHarmless =
+        !fabric.hasOwnMods(instanceId) || worldsIn(instances.gamePath(instanceId)).length === 0
+      if (risksWorlds || isHarmless) return { ok: false, reason }
+      throw new CodedError(
+        FAILURES.worlds,
+        `${reason} The game runs without your mods, and your worlds lose everything that these have added.`,
+      )
+    }
     if (isMissing) {
       throw new CodedError(
         FAILURES.version,

@@ -12,7 +12,7 @@ import { instanceCreator } from './instance-creator.js'
 import { versionPicker } from './version-picker.js'
 
 /** What the player has agreed to. */
-type Wish = Pick<LaunchRequest, 'searchRound' | 'newerWorlds'> & { wantsDemo?: boolean }
+type Wish = Pick<LaunchRequest, 'searchRound' | 'risksWorlds'> & { wantsDemo?: boolean }
 
 /** Actions that aren't finished yet. Pressing the button again adds nothing. */
 const underWay = new Set<'start' | 'stop' | 'close'>()
@@ -117,7 +117,7 @@ export async function offerClose(): Promise<void> {
 }
 
 async function start(instance: InstanceView | null, wish: Wish): Promise<void> {
-  const { wantsDemo, searchRound, newerWorlds } = wish
+  const { wantsDemo, searchRound, risksWorlds } = wish
   if (!instance) return instanceCreator()
   if (!instance.version) {
     toast.info('No game version yet', 'Choose one first, then play.')
@@ -131,14 +131,15 @@ async function start(instance: InstanceView | null, wish: Wish): Promise<void> {
   }
 
   try {
-    const { demoIgnored } = await context().api.play.launch({
+    const { demoIgnored, withoutMods } = await context().api.play.launch({
       // Without its version: that may change until the game starts.
       instanceId: instance.id,
       ...(demo && { demo }),
       ...(searchRound && { searchRound }),
-      ...(newerWorlds && { newerWorlds }),
+      ...(risksWorlds && { risksWorlds }),
     })
     if (demoIgnored) toast.info('The full game', 'You’re signed in, so this isn’t the demo.')
+    if (withoutMods) toast.info('The game runs without your mods', esc(withoutMods))
   } catch (error) {
     await explain(error, instance, { ...wish, wantsDemo: demo })
   }
@@ -180,25 +181,25 @@ async function offerRound(reason: string, instance: InstanceView, wish: Wish): P
   if (answer) await start(instance, { ...wish, searchRound: answer === 'cancel' })
 }
 
-async function warnOfNewerWorlds(reason: string, instance: InstanceView, wish: Wish): Promise<void> {
+async function warnOfRisk(reason: string, instance: InstanceView, wish: Wish): Promise<void> {
   const answer = await modal.choose({
-    name: 'newer-worlds',
-    title: 'Your worlds are from newer versions',
+    name: 'worlds-at-risk',
+    title: 'This version can damage your worlds',
     icon: 'alert',
-    message: `${esc(reason)} Choose a newer version for them, or play here only in new worlds and on servers.`,
+    message: `${esc(reason)} Choose the version that you played before, or open only new worlds and servers.`,
     tone: 'primary',
     confirmLabel: 'Choose a version…',
     cancelLabel: 'Play all the same',
   })
   if (answer === 'confirm') await versionPicker({ instance })
-  if (answer === 'cancel') await start(instance, { ...wish, newerWorlds: true })
+  if (answer === 'cancel') await start(instance, { ...wish, risksWorlds: true })
 }
 
 async function explain(error: unknown, instance: InstanceView, wish: Wish): Promise<void> {
   if (isCancelled(error)) return
   const reason = messageOf(error)
   if (failureCode(error) === FAILURES.search) return offerRound(reason, instance, wish)
-  if (failureCode(error) === FAILURES.newerWorlds) return warnOfNewerWorlds(reason, instance, wish)
+  if (failureCode(error) === FAILURES.worlds) return warnOfRisk(reason, instance, wish)
   if (failureCode(error) === FAILURES.version) {
     const agreed = await modal.confirm({
       name: 'install-first',
