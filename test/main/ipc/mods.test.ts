@@ -111,9 +111,11 @@ test('a mod is changed in the instance that the page has shown, even if another 
 })
 
 test('removing an instance during a search switches its mods back on', async () => {
+  const { selectedId } = await launcher.ask('instances:list')
   const { instance } = await launcher.ask('instances:create', { payload: { name: 'Searched' } })
   const folder = join(instance.gameDir, 'mods')
   for (const name of ['a', 'b']) writeFileSync(join(folder, `${name}.jar`), fabricMod(name))
+  await launcher.ask('instances:select', selectedId ?? '')
   await launcher.ask('mods:bisectStart', instance.id)
   assert(readdirSync(folder).every(name => name.endsWith('.disabled')))
   await launcher.ask('instances:remove', instance.id)

@@ -1,8 +1,13 @@
 import assert from 'node:assert/strict'
+import { mkdtempSync, readFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { test } from 'node:test'
 import { coverage, define, dispatch } from '#app/main/ipc/registry.js'
+import { JsonStore } from '#app/main/services/json-store.js'
 import type { RequestEvent } from '#app/platform/types.js'
 import type { IpcReply } from '#app/shared/channels.js'
+import { remove } from '../../remove.js'
 
 const page: RequestEvent = { frame: { url: 'app://launcher/index.html', parent: null }, page: null }
 const stranger: RequestEvent = { frame: { url: 'https://example.org/', parent: null }, page: null }
@@ -17,6 +22,15 @@ test('a handler gets the arguments by name', async () => {
   define('shell:command', args => args)
   const reply = await dispatch('shell:command', page, ['relaunch', { fast: true }])
   assert.deepEqual(reply, { ok: true, data: { id: 'relaunch', payload: { fast: true } } })
+})
+
+test('a reply is sent only once everything that the request changed is on the disk', async t => {
+  const folder = mkdtempSync(join(tmpdir(), 'pelto-registry-'))
+  t.after(() => remove(folder))
+  const store = new JsonStore({ file: join(folder, 'snow.json'), defaults: { depth: 0 } })
+  store.load()
+  await replyTo(() => void store.patch({ depth: 3 }))
+  assert.equal(JSON.parse(readFileSync(join(folder, 'snow.json'), 'utf8')).depth, 3)
 })
 
 test('if a handler returns nothing, the reply is null', async () => {
@@ -52,9 +66,11 @@ test("a failing handler counts as an error of the launcher, but wrong arguments 
   assert.equal(coverage().stats.errors, before + 1)
 })
 
+const FULL = 'The disk is full. Free some space and try again.'
 const thrown: [string, unknown, string | number, string][] = [
   ['an error with a code', Object.assign(new Error('No.'), { code: 'E_AUTH' }), 'E_AUTH', 'No.'],
   ['an error whose code is 0', Object.assign(new Error('No.'), { code: 0 }), 0, 'No.'],
+  ['a full disk', Object.assign(new Error('ENOSPC'), { code: 'ENOSPC' }), 'ENOSPC', FULL],
   ['a text', 'Out of snow.', 'E_INTERNAL', 'Out of snow.'],
   ['nothing', undefined, 'E_INTERNAL', 'Something went wrong.'],
   ["the system's own cancellation", AbortSignal.abort().reason, 'E_CANCELLED', 'This operation was aborted'],

@@ -34,6 +34,12 @@ test("without an application id, or with the setting off, Discord isn't contacte
   presence.reconfigure()
   await sleep(50)
   assert.deepEqual([discord.activities, presence.status().connected], [[], false])
+
+  settings.patch({ general: { discordRichPresence: true } })
+  assert.equal(presence.init().status.connecting, true)
+  settings.patch({ general: { discordRichPresence: false } })
+  await until(() => !presence.status().connecting)
+  assert.deepEqual([discord.activities, presence.status().connected], [[], false])
   await discord.close()
 })
 

@@ -93,7 +93,11 @@ test('play time from before the launcher was killed counts at the next start, wh
   saveAll()
   const next: typeof stats = await import(`${import.meta.resolve('#app/main/services/stats/index.js')}?next`)
   next.init()
-  assert.equal(next.endSession('exited')?.ms, 10 * MINUTE)
+  const lastSeen = Date.now()
+  mock.timers.setTime(lastSeen + 60 * MINUTE)
+  const { ms, endedAt } = next.endSession('exited') ?? {}
+  assert.deepEqual([ms, endedAt], [10 * MINUTE, lastSeen])
+  mock.timers.setTime(lastSeen)
   stats.endSession('exited')
 })
 
@@ -114,6 +118,18 @@ test("every badge that isn't secret has a goal or a season, and a unique id", ()
     [],
   )
   assert.equal(dayOf(new Date(2026, 0, 5, 23, 59).getTime()), '2026-01-05')
+})
+
+test('a season lasts until the end of its last day', () => {
+  const now = Date.now()
+  const seasonal = BADGES.find(({ season }) => season)
+  const [month = 0, day = 0] = seasonal?.season?.last ?? []
+  const states = [day, day + 1].map(date => {
+    mock.timers.setTime(new Date(2027, month - 1, date, 20).getTime())
+    return stats.badgeList().find(({ id }) => id === seasonal?.id)?.season?.state
+  })
+  mock.timers.setTime(now)
+  assert.deepEqual(states, ['active', 'expired'])
 })
 
 test('this week is today and the six days before it', () => {

@@ -172,6 +172,27 @@ test("a missing library is reported, and the version doesn't count as installed"
   assert.equal(await isInstalled(id, '1.20.4'), true)
 })
 
+test('native libraries that were missing or damaged are unpacked by the next install', async () => {
+  const { id, game } = restart({ versions: ['1.8.9'] })
+  const [address = ''] = [...game.files.addresses()].filter(name => /natives.*\.jar$/.test(name))
+  world.route(address, { status: 404 })
+  assert.equal((await installed(id, '1.8.9')).failed.length, 1)
+  const some = nativesOf(id)
+  world.route(address, () => ({ body: game.files.get(address) }))
+  await installed(id, '1.8.9')
+  const all = nativesOf(id)
+  assert.ok(all.length > some.length)
+
+  const name = basename(new URL(address).pathname)
+  const found = readdirSync(paths.libraries, { recursive: true, encoding: 'utf8' })
+  const library = join(paths.libraries, found.find(file => basename(file) === name) ?? '')
+  writeFileSync(library, Buffer.alloc(statSync(library).size, 'x'))
+  const other = instances.create({ name: 'Other' }).id
+  await assert.rejects(install(other, '1.8.9', { verifyChecksums: false }), /was damaged/)
+  await installed(other, '1.8.9', { verifyChecksums: false })
+  assert.deepEqual(nativesOf(other), all)
+})
+
 test('if an antivirus deletes a new file, the player learns that, and the next install brings it back', async () => {
   const { id } = restart({ versions: ['1.20.4'] })
   const library = () =>
