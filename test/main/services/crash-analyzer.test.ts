@@ -495,6 +495,20 @@ net.fabricmc.loader.impl.FormattedException: java.lang.UnsupportedClassVersionEr
         'mod-load-error',
         /mod loader/,
       ],
+      [
+        'a loader that shows what is missing, and a player who closed it',
+        gameLog(
+          `${line('ERROR', 'Missing or unsupported mandatory dependencies:', 'main')}\n\tMod ID: 'oil', Requested by: 'lantern'\n${stopped}`,
+        ),
+        'unmet-dependency',
+        /without another/,
+      ],
+      [
+        'another program that draws on the game',
+        '# A fatal error has been detected by the Java Runtime Environment:\n# Problematic frame:\n# C  [DiscordHook64.dll+0x1]',
+        null,
+        /draws on the game/,
+      ],
       ['a game that ended well', gameLog(stopped), null, /Nothing in this log/],
       [
         'a game that had trouble, went on and ended well',

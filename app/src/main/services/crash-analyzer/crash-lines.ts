@@ -45,7 +45,7 @@ const ERROR = /\/(?:ERROR|FATAL)\]/
 const CHATTER = /[/[](?:WARN|INFO|DEBUG|TRACE)\]/
 /** The game or its loader shows the error and lets the player close the game in the usual way. */
 const ERROR_SHOWN =
-  /\bcrash report (?:has been )?saved to\b|ERROR\]: Out of memory\s*$|Failed to create mod instance/i
+  /\bcrash report (?:has been )?saved to\b|ERROR\]: Out of memory\s*$|Failed to create mod instance|Missing or unsupported mandatory dependenc/i
 /** If the player enters a world after an error, that error didn't end the game. */
 const WORLD_ENTERED = /\]: (?:Starting integrated minecraft server|Connecting to \S+, \d)/
 const CLEAN_STOP = /\]: Stopping!\s*$/

@@ -44,6 +44,18 @@ export const SOUND_CRASHED: Omit<Verdict, 'cause'> = {
   ],
 }
 
+export const OVERLAY_CRASHED: Omit<Verdict, 'cause'> = {
+  title: 'Another program has crashed the game',
+  confidence: 'high',
+  fixes: [
+    {
+      label: 'Close overlays',
+      detail:
+        'Screen recorders, FPS counters and chats have them. Most can switch them off for a single game.',
+    },
+  ],
+}
+
 export const JAVA_CRASHED: Omit<Verdict, 'cause'> = {
   title: 'Java itself crashed',
   confidence: 'medium',

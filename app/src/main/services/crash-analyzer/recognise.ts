@@ -50,7 +50,7 @@ const MEANINGS: readonly [words: RegExp, rule: string][] = [
   [DAMAGED_JAVA, 'jvm-start-failure'],
   [TWO_LIBRARIES, 'blocked-library'],
   [/module\.ResolutionException: Modules? |\bduplicate mandatory mod/i, 'repeated-mods'],
-  [/Error reading \S+\.json file for mod/, 'mod-load-error'],
+  [/Error reading \S+\.json file for mod|\bmodule\.FindException: /, 'mod-load-error'],
   [/Not in GZIP format|Loading NBT data|Failed to parse level\.dat/, 'broken-world'],
   [NEWER_WORLD, 'broken-world'],
   // What can't be unpacked otherwise is mostly a world: see below.
@@ -104,7 +104,7 @@ const OPTIFINE = /\bnet\.optifine\.|\bxf:OptiFine:/
 const OTHER_GRAPHICS = /\.(?:sodium|rubidium|embeddium|magnesium|iris|irisshaders|oculus)\./
 /** How the names of graphics driver libraries begin. */
 const DRIVERS =
-  /^(?:nv(?:ogl|wgf|d3d)|ati|amd|ig[a-z0-9]*icd|igd|igc|libgl|libegl|libgallium|libnvidia|libvulkan|\w+_dri\b)/i
+  /^(?:nv(?:ogl|wgf|d3d)|ati|amd|ig[a-z0-9]*icd|igd|igc|libgl|libegl|libgallium|libnvidia|libvulkan|\w+_dri\b|apple(?:intel|metal)|agxmetal|glengine|geforce)/i
 /**
  * File names and the packages of one loader contain the names of other loaders. The "memory connection" of
  * single player is no network.

@@ -121,7 +121,11 @@ export const RULES: readonly CrashRule[] = [
     title: 'A mod is installed twice',
     cause: 'Two files contain the same mod, or two mods use the same name for something.',
     fixes: [
-      { label: 'Keep only the newest file', detail: 'Look through the mods for two versions of one mod.' },
+      {
+        label: 'Keep only the newest file',
+        detail: 'Look through the mods for two versions of one mod, and switch the older one off.',
+        action: 'mods',
+      },
       {
         label: 'Look inside mod collections',
         detail: 'Some mods include others. Don’t install those a second time.',
@@ -206,7 +210,9 @@ export const RULES: readonly CrashRule[] = [
     fixes: [
       {
         label: 'Update both mods',
-        detail: 'Both have to be recent and made for the same game version.',
+        detail:
+          'Remove them, then install them again: the catalogue has the newest releases for your game version.',
+        action: 'mods',
       },
       {
         label: 'Go back to the earlier release',
@@ -229,6 +235,7 @@ export const RULES: readonly CrashRule[] = [
       {
         label: 'Update or switch off the mod',
         detail: 'Begin with the first one named here. If none is, begin with the one you added last.',
+        action: 'mods',
       },
       {
         label: 'Reset its settings',

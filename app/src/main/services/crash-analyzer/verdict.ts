@@ -11,6 +11,7 @@ import {
   JAVA_CRASHED,
   MOD_NEEDS_JAVA,
   OLD_LOADER,
+  OVERLAY_CRASHED,
   SOUND_CRASHED,
   SPECIAL,
   UNKNOWN_FIXES,
@@ -22,6 +23,8 @@ import { BY_PLAYER, CLOSED_OFF, isOfGame } from './recognise.js'
 
 const MADE_FOR_JAVA = /UnsupportedClassVersionError: ([\w$/.]+)|compatibility level (JAVA_\d+) could/
 const SOUND = /^(?:soft_?oal|lib)?openal/i
+/** Libraries that recorders, chats and FPS counters put into games to draw on them. */
+const OVERLAY = /hook|overlay|^nvspcap/i
 const OF_LOADER = /\bfabric-?loader\b/i
 
 export function verdictOf(
@@ -67,6 +70,9 @@ function driverCrashed({ fixes }: CrashRule, place: string | undefined): Verdict
 /** Java says in which library it crashed, if it was in one. */
 function endOf(place = ''): Verdict {
   if (SOUND.test(place)) return { ...SOUND_CRASHED, cause: `It broke in ${place}, which plays the sound.` }
+  if (OVERLAY.test(place)) {
+    return { ...OVERLAY_CRASHED, cause: `It broke in ${place}, with which that program draws on the game.` }
+  }
   if (OWN_CODE.test(place)) return JAVA_BROKE
   const where = place && `, in ${place}`
   const cause = `It broke outside the game’s own code${where}. The cause is usually a driver.`
