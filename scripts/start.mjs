@@ -21,8 +21,10 @@ const trust = list && !tls.setDefaultCACertificates ? { NODE_EXTRA_CA_CERTS: lis
 
 ensurePackages()
 await build()
-await ensureBrowser()
-const child = spawn(process.execPath, [join(root, 'app/dist/program/index.js'), ...process.argv.slice(2)], {
+const words = process.argv.slice(2)
+// It opens no window, and servers have no browser.
+if (!words.some(word => word.startsWith('--install-java'))) await ensureBrowser()
+const child = spawn(process.execPath, [join(root, 'app/dist/program/index.js'), ...words], {
   stdio: 'inherit',
   env: { ...trust, ...process.env },
 })
