@@ -1,16 +1,25 @@
 /** Everything that the launcher has confirmed is still there if it is killed at that moment. */
 import assert from 'node:assert/strict'
-import { spawn } from 'node:child_process'
-import { appendFileSync, copyFileSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
+import { type ChildProcess, spawn } from 'node:child_process'
+import {
+  appendFileSync,
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  writeFileSync,
+} from 'node:fs'
 import { createServer, type Socket } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { after, afterEach, test } from 'node:test'
+import { after, afterEach, type TestContext, test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { SettingsPatch } from '#app/shared/records/settings.js'
 import { type Launcher, startLauncher } from '../launcher.js'
 import { findProcesses } from '../processes.js'
 import { remove } from '../remove.js'
+import { until } from '../until.js'
 import { startWorld } from '../world/file-server.js'
 import { playSignIn } from '../world/sign-in.js'
 
@@ -50,6 +59,17 @@ function storedAfter(request: string, file: string): Promise<string> {
     },
     [request, join(dataDir, file)] as const,
   )
+}
+
+/** Starts a program that counts as the running game of an earlier launcher, because it is called `java`. */
+function leaveGame(t: TestContext, captureFile = ''): ChildProcess {
+  copyFileSync('/bin/sleep', join(folder, 'java'))
+  const game = spawn(join(folder, 'java'), ['600'])
+  t.after(() => game.kill('SIGKILL'))
+  mkdirSync(dataDir, { recursive: true })
+  const about = { startedAt: Date.now(), instanceId: 'pelto-smp', versionId: '1.21', captureFile }
+  writeFileSync(join(dataDir, 'launches.json'), JSON.stringify({ running: { pid: game.pid, ...about } }))
+  return game
 }
 
 test('a request is confirmed only once its changes are on the disk', async () => {
@@ -107,19 +127,7 @@ test('a game that has outlived its launcher is watched, and the window stays ope
 }, async t => {
   const logs = join(dataDir, 'instances', 'pelto-smp', 'game', 'logs')
   mkdirSync(logs, { recursive: true })
-  // A program called `java`, so that it counts as a running game.
-  copyFileSync('/bin/sleep', join(folder, 'java'))
-  const game = spawn(join(folder, 'java'), ['600'])
-  t.after(() => game.kill('SIGKILL'))
-  const captureFile = join(logs, 'out.log')
-  const running = {
-    pid: game.pid,
-    startedAt: Date.now(),
-    instanceId: 'pelto-smp',
-    versionId: '1.21',
-    captureFile,
-  }
-  writeFileSync(join(dataDir, 'launches.json'), JSON.stringify({ running }))
+  const game = leaveGame(t, join(logs, 'out.log'))
   await start({ ...SETUP_DONE, minecraft: { closeLauncherOnLaunch: true } })
   await launcher.waitFor(`pelto.invoke('play:status').then(({ running }) => running)`)
   await launcher.ask('logs:liveStart')
@@ -133,6 +141,17 @@ test('a game that has outlived its launcher is watched, and the window stays ope
   await launcher.waitFor(`pelto.invoke('play:status').then(({ running }) => !running)`)
   const isHidden = () => !readFileSync(join(logs, 'latest.log'), 'utf8').includes('of-last-week')
   for (const end = Date.now() + 20_000; !isHidden(); await sleep(50)) assert.ok(Date.now() < end)
+})
+
+test('quitting ends the game, and the launcher waits for that', {
+  skip: process.platform === 'win32' && 'needs a program that sleeps',
+}, async t => {
+  const game = leaveGame(t)
+  await start(SETUP_DONE)
+  await launcher.waitFor(`pelto.invoke('play:status').then(({ running }) => running)`)
+  await launcher.stop()
+  assert.equal(existsSync(join(dataDir, 'launches.json')), false)
+  assert.equal(await until(() => game.signalCode), 'SIGTERM')
 })
 
 test('players who lose their settings still find the worlds of the last game', async () => {
@@ -149,18 +168,7 @@ test('players who lose their settings still find the worlds of the last game', a
 test('a game goes on saving its world if the system closes the window first, as at a logout', {
   skip: process.platform !== 'linux' && 'finds the browser in /proc',
 }, async t => {
-  copyFileSync('/bin/sleep', join(folder, 'java'))
-  const game = spawn(join(folder, 'java'), ['600'])
-  t.after(() => game.kill('SIGKILL'))
-  mkdirSync(dataDir, { recursive: true })
-  const running = {
-    pid: game.pid,
-    startedAt: Date.now(),
-    instanceId: 'pelto-smp',
-    versionId: '1.21',
-    captureFile: '',
-  }
-  writeFileSync(join(dataDir, 'launches.json'), JSON.stringify({ running }))
+  const game = leaveGame(t)
   await start(SETUP_DONE)
   await launcher.waitFor(`pelto.invoke('play:status').then(({ running }) => running)`)
   const isBrowser = (command: string) => command.includes(dataDir) && !command.includes('--type=')

@@ -137,6 +137,7 @@ test('only twenty questions an hour are allowed, even if all are asked at the sa
   assistant.resetUsage()
   settings.patch({ ai: { enabled: false } })
   await assert.rejects(assistant.test(), /switched off/)
+  await assert.rejects(assistant.chat({ prompt: 'Hello?' }), /switched off/)
   settings.patch({ ai: { enabled: true } })
   mock.timers.reset()
   mock.timers.enable({ apis: ['Date', 'setTimeout'], now: Date.now() })

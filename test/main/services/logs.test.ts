@@ -92,6 +92,12 @@ describe('the game logs', () => {
     assert.equal(logs.pushGameLine(null).seq, 1)
   })
 
+  it('show no token, not even half of one where a long line is cut', () => {
+    const token = 'eyJhbGciOiJIUzI1NiJ9.eyJzdWIiOiIxMjM0NTY3ODkwIn0.c2lnbmF0dXJlIG9mIHRoaXM'
+    logs.pushLines(`got ${token}\n${'x '.repeat(1995)}${token}`)
+    assert.doesNotMatch(texts().join('\n'), /eyJ/)
+  })
+
   it('never keep more lines than the setting allows', () => {
     settings.patch({ advanced: { gameLogBuffer: 1000 } })
     logs.clear()

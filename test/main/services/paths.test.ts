@@ -58,6 +58,9 @@ describe('the data folder', () => {
     ]
     for (const [relative, expected] of cases) assert.equal(paths.within(base, relative), expected)
     assert.equal(paths.within(parse(root).root, root), root)
+    if (process.platform === 'win32') return
+    symlinkSync(base, join(root, 'link'))
+    assert.equal(paths.contains(base, join(root, 'link', 'new', 'file')), true)
   })
 
   it('measures a folder without following links out of it', async () => {

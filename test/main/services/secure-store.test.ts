@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { after, beforeEach, mock, test } from 'node:test'
 import { paths } from '#app/main/services/paths.js'
 import { MARKER, SecureStore } from '#app/main/services/secure-store/index.js'
+import { UnreachableFile } from '#app/main/util/files.js'
 import { remove } from '../../remove.js'
 
 interface Entry {
@@ -52,6 +53,15 @@ test('the file reveals no secret, and the next start reads them all', () => {
   assert.equal(text.split(MARKER).length - 1, 2)
   assertPrivate(file)
   assert.deepEqual(openStore().records, [entry, { id: 'b', token: null }])
+})
+
+test("a store whose key can't be read just now isn't opened without its secrets", () => {
+  const isHeld = () => {
+    throw new UnreachableFile('Close programs such as backups, then try again.')
+  }
+  SecureStore.register('held', { available: () => true, encrypt: isHeld, decrypt: isHeld })
+  writeFileSync(file, JSON.stringify({ cipher: 'held', records: [{ id: 'a', token: `${MARKER}held:x` }] }))
+  assert.throws(openStore, /Close programs/)
 })
 
 // Runs before every other test without protected storage, because the key is kept in memory once it has been
@@ -181,6 +191,16 @@ test('several changes at the same moment are written together', async () => {
   assert.equal(await first, true)
   assertPrivate(file)
   assert.equal(store.flush(), false)
+})
+
+test('a change during a write is written, too', async () => {
+  const store = openStore()
+  for (let change = 1; change <= 50; change += 1) {
+    store.records = [{ id: 'a', token: `${change}` }]
+    await new Promise(setImmediate)
+  }
+  await store.saved()
+  assert.equal(openStore().records[0]?.token, '50')
 })
 
 test('a failed write is reported and tried again, and the old file stays', () => {

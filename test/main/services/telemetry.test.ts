@@ -127,6 +127,17 @@ test('a report that has to wait is tried again by itself, without what was switc
   assert.deepEqual([title, Object(game).modFiles, launcherLog], ['Out of memory', undefined, undefined])
 })
 
+test('a report that waits is never sent once such reports are switched off', async () => {
+  received.length = 0
+  answers.set('/v1/reports/crash', [500, ''])
+  telemetry.report('crash', { title: 'Out of memory' })
+  assert.deepEqual(await telemetry.flush(), { drained: false, pending: 1 })
+  settings.patch({ privacy: { crashReports: false } })
+  assert.deepEqual(await telemetry.flush(), { drained: true, pending: 0 })
+  assert.equal(received.length, 1)
+  settings.patch({ privacy: { crashReports: true } })
+})
+
 test('a report is dropped if the service refuses it three times', async () => {
   received.length = 0
   answers.set('/v1/reports/badge', [500, ''])

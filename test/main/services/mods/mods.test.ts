@@ -97,6 +97,9 @@ test('a jar is read again only if it has changed, not after it was switched or a
   const icon = (await mods.list(id)).mods[0]?.icon?.replace('app://cache', paths.cache)
   assert.ok(icon && existsSync(icon))
   assert.equal(await nameNow(), 'two')
+  write('six', file)
+  utimesSync(file, new Date(2021, 1, 1), new Date(2021, 1, 1))
+  assert.equal(await nameNow(), 'six')
 })
 
 test('unfinished pictures of a killed launcher are deleted', () => {
@@ -268,7 +271,8 @@ test('server mods are counted, but not changed', async () => {
   assert.ok(existsSync(join(dir, own)))
 })
 
-test('a removed mod is kept in the trash, next to others with the same name', async () => {
+test('a removed mod is kept in the trash, next to others with the same name', async t => {
+  t.mock.method(Date, 'now', () => new Date(2027, 0, 1).getTime())
   const name = `${'x'.repeat(251)}.jar`
   const removed = await Promise.all(
     ['one', 'two'].map(async content => {
