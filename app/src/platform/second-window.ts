@@ -11,7 +11,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
 import { browserFolder } from './choose-browser.js'
 import { Emitter } from './emitter.js'
-import { type Engine, type EnginePage, isHeadless, launchBrowser } from './engine.js'
+import { type Engine, type EngineEnd, type EnginePage, isHeadless, launchBrowser } from './engine.js'
 import type {
   Rectangle,
   SecondWindow,
@@ -26,8 +26,8 @@ const open = new Set<OwnBrowserWindow>()
 const cookies = new Map<string, Protocol.Network.Cookie[]>()
 /** Limit for a browser that no longer answers. */
 const COOKIES_LIMIT_MS = 1000
-/** After its pipe has closed, a browser's process ends within this time. */
-const ENDING_MS = 1000
+/** After its window has closed, a browser ends within this time, even on a busy computer. */
+const ENDING_MS = 10_000
 const REMOVE_TRIES = 20
 const REMOVE_AGAIN_MS = 500
 
@@ -93,6 +93,9 @@ class OwnBrowserWindow implements SecondWindow {
   readonly #engine: Promise<Engine>
   readonly #page: Promise<EnginePage>
   readonly #ended: Promise<void>
+  /** Whether it was shown, perhaps before the browser could answer, or closed before that. */
+  #couldOpen = false
+  #hasOpened = false
   #destroyed = false
   #url = ''
 
@@ -101,13 +104,13 @@ class OwnBrowserWindow implements SecondWindow {
     this.#engine = this.#start(options, ownerId)
     this.#page = this.#engine.then(engine => this.#prepare(engine))
     this.#page.then(
-      () => this.#events.emit('opened'),
+      () => this.#tellOpened(),
       () => undefined,
     )
     this.#ended = this.#engine
       .then(engine => engine.ended)
       .catch(() => undefined)
-      .then(() => this.#finish())
+      .then(end => this.#finish(end))
     const leaveParent = options.parent?.on('closed', () => this.close())
     if (leaveParent) this.on('closed', leaveParent)
   }
@@ -133,6 +136,7 @@ class OwnBrowserWindow implements SecondWindow {
   }
 
   async end(): Promise<void> {
+    this.#couldOpen = true
     const engine = await this.#engine.catch(() => undefined)
     if (engine) await this.#keepCookies(engine)
     await engine?.close()
@@ -178,6 +182,7 @@ class OwnBrowserWindow implements SecondWindow {
         // Otherwise, the title would show the page's address until the page has loaded.
         window.setTitle(title)
         window.setMinimumSize(minWidth * scale, minHeight * scale)
+        this.#couldOpen = true
         return reveal(window, { ...place, width, height }, backgroundColour, ownerId)
       },
       () => undefined,
@@ -187,6 +192,7 @@ class OwnBrowserWindow implements SecondWindow {
 
   async #prepare(engine: Engine): Promise<EnginePage> {
     const page = await engine.page
+    this.#couldOpen = true
     const { sessionId, targetId } = page
     engine.on('Target.targetDestroyed', event => {
       if (event.targetId === targetId) this.close()
@@ -315,7 +321,15 @@ class OwnBrowserWindow implements SecondWindow {
     if (left) cookies.set(this.#session, left.cookies)
   }
 
-  async #finish(): Promise<void> {
+  #tellOpened(): void {
+    if (this.#hasOpened) return
+    this.#hasOpened = true
+    this.#events.emit('opened')
+  }
+
+  async #finish(end: EngineEnd | undefined): Promise<void> {
+    // Without an error, a browser only ends when somebody closes its window.
+    if (this.#couldOpen || end?.code === 0) this.#tellOpened()
     await removeSession(this.#profile)
     this.#destroyed = true
     this.#events.emit('closed')

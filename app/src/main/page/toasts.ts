@@ -18,6 +18,7 @@ import * as instances from '../services/instances.js'
 import * as logs from '../services/logs/index.js'
 import type { ApiReplaced } from '../services/minecraft/install/fabric-api.js'
 import * as modBisect from '../services/mod-bisect.js'
+import { servesVersion } from '../services/server-mod-names.js'
 import * as settings from '../services/settings.js'
 import { unreadable } from '../services/store-file.js'
 import { amount } from '../util/amount.js'
@@ -147,10 +148,15 @@ export function showServerMods(event: BrandModsEvent): void {
 }
 
 export function showRelease({ modId }: ReleaseEvent): void {
+  const selected = instances.selected()
+  const versions = serverModReleases.status().mods.find(mod => mod.modId === modId)?.current?.mcVersions ?? []
+  const isForOther = selected?.version && versions.length > 0 && !servesVersion(versions, selected.version)
   send('event:toast', {
     kind: 'info',
     title: `${serverModReleases.label(modId)} has a new version`,
-    message: 'It loads next time you play.',
+    message: isForOther
+      ? `It’s for Minecraft ${versions.join(', ')}, and ${selected.name} has ${selected.version}.`
+      : 'It loads next time you play.',
     // Long enough to reach the button.
     life: 8000,
     actions: [{ id: 'open:settings', label: 'Show versions', payload: { section: 'launcher' } }],

@@ -183,6 +183,11 @@ describe('in the window', { skip: findBrowser() ? false : 'no browser on this ma
     assert.match((await endOf(start.flowId)).error ?? '', /closed before you were signed in/)
     line.isSilent = false
     dropConnections()
+
+    const closing = setInterval(closeAllSecond, 10)
+    const early = await accounts.beginLogin().finally(() => clearInterval(closing))
+    assert.equal(early.mode, 'window', 'it was closed while it was still empty')
+    assert.match((await endOf(early.flowId)).error ?? '', /closed before you were signed in/)
   })
 })
 

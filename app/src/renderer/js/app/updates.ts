@@ -5,7 +5,7 @@ import type { UpdaterState } from '../../../shared/records/updater.js'
 import { esc } from '../core/dom.js'
 import * as toast from '../core/toast.js'
 import type { Context } from './context.js'
-import { settings } from './state.js'
+import { settings, store } from './state.js'
 
 const UPDATE_LIFE = 12_000 // ms
 
@@ -20,8 +20,7 @@ export async function lookForUpdates({ api }: Pick<Context, 'api'>): Promise<voi
   const isNews = settings('notifications.updaterAlerts') !== false && toast.isEnabled()
   if (status === 'current')
     toast.info('You’re up to date', `PeltoLauncher ${esc(APP.version)} is the newest.`)
-  else if (status === 'downloading')
-    toast.info('The update is on its way', 'You’ll get a message when it’s ready.')
+  else if (status === 'downloading') showDownload()
   else if (status === 'downloaded' || !isNews) offerUpdate(found)
 }
 
@@ -30,6 +29,7 @@ export async function lookForUpdates({ api }: Pick<Context, 'api'>): Promise<voi
  * how it has ended.
  */
 export function announceUpdate(state: Partial<UpdaterState>, wasDownloading: boolean, { ui }: Context): void {
+  if (state.status === 'downloading') showDownload()
   if (!wasDownloading && settings('notifications.updaterAlerts') === false) return
   const news = updateNews(state)
   if (news) ui.notifyDurable(news)
@@ -37,6 +37,14 @@ export function announceUpdate(state: Partial<UpdaterState>, wasDownloading: boo
   if (state.status === 'error' && wasDownloading) {
     toast.error('Couldn’t download the update', state.error ?? 'Try again later.')
   }
+}
+
+/** On a bad line, minutes can pass before there is more to tell. */
+function showDownload(): void {
+  toast.info(
+    'The update is on its way',
+    'You’ll get a message when it’s ready, or if it can’t be downloaded.',
+  )
 }
 
 /** Shows a toast about a new version, with a button for the next step. */
@@ -48,10 +56,16 @@ function offerUpdate(state: UpdateState, options: { isNews?: boolean } = {}): vo
 /** Undefined when there is none. */
 function updateNews({ status, update }: UpdateState): ToastPayload | undefined {
   if (status === 'available' && update?.version) {
+    const { version, notes } = update
+    // A working copy can't replace itself.
+    const canDownload = store.state.updater.packaged !== false
+    const advice = canDownload
+      ? `PeltoLauncher ${version} can be downloaded now.`
+      : `PeltoLauncher ${version} is out. This copy runs from its source code, so get the new one where you got it.`
     return {
       title: 'Update available',
-      message: `PeltoLauncher ${update.version} can be downloaded now. ${update.notes}`.trim(),
-      actions: [{ id: 'update:download', label: 'Download' }],
+      message: `${advice} ${notes}`.trim(),
+      ...(canDownload && { actions: [{ id: 'update:download', label: 'Download' }] }),
     }
   }
   if (status !== 'downloaded') return undefined

@@ -1,6 +1,14 @@
 import assert from 'node:assert/strict'
 import { spawnSync } from 'node:child_process'
-import { copyFileSync, existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
+import {
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  renameSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
@@ -12,6 +20,7 @@ import * as launch from '#app/main/services/minecraft/launch/launch.js'
 import { paths } from '#app/main/services/paths.js'
 import * as settings from '#app/main/services/settings.js'
 import * as stats from '#app/main/services/stats/index.js'
+import { saveAll } from '#app/main/services/store-file.js'
 import { removeOnceClosed } from '../../../../remove.js'
 import { until } from '../../../../until.js'
 import { specFor } from './spec.js'
@@ -26,19 +35,25 @@ after(async () => {
   await removeOnceClosed(root)
 })
 
-test('a game goes on without its launcher, and the next one finds it and cleans up after it', async () => {
+/** Starts a game in a launcher that exits without it, and then this one. Returns the game's instance. */
+function findLeft(game: string): { id: string; gameDir: string } {
   const data = join(root, 'data')
+  saveAll()
   const leave = fileURLToPath(new URL('leaving-launcher.js', import.meta.url))
-  const game = ['-e', 'setTimeout(() => {}, 600_000)']
-  const { status, stderr } = spawnSync(process.execPath, [leave, data, java, ...game], { encoding: 'utf8' })
+  const args = [leave, data, java, '-e', game]
+  const { status, stderr } = spawnSync(process.execPath, args, { encoding: 'utf8' })
   assert.equal(status, 0, stderr)
-
   settings.init(data)
   instances.init()
   stats.init()
   serverMods.init()
-  const { id, gameDir } = instances.selected() ?? { id: '', gameDir: '' }
+  const found = instances.selected() ?? { id: '', gameDir: '' }
   launch.init()
+  return found
+}
+
+test('a game goes on without its launcher, and the next one finds it and cleans up after it', async () => {
+  const { id, gameDir } = findLeft('setTimeout(() => {}, 600_000)')
   assert.ok(instances.isPlaying(id), 'nothing is deleted before that is known')
   await assert.rejects(lastGameEnded(), /still running/, 'and nothing is started')
   await until(() => launch.status().running)
@@ -54,6 +69,29 @@ test('a game goes on without its launcher, and the next one finds it and cleans 
   assert.deepEqual(launch.status(), { running: false })
   assert.doesNotMatch(readFileSync(written, 'utf8'), /secret/)
   assert.equal(instances.get(id)?.launchCount, 1)
+})
+
+test('the next launcher knows from its logs whether a left game has crashed', async () => {
+  const ends: [boolean, string][] = []
+  const stop = launch.on(event => {
+    if (event.type === 'status' && event.state === 'stopped') ends.push([event.crashed, event.captureFile])
+  })
+  for (const [line, crashed] of [
+    ['[20:10:01] [Render thread/ERROR]: Reported exception thrown!', true],
+    ['[20:10:01] [Render thread/INFO]: Stopping!', false],
+  ] as const) {
+    const endsWithLog = `setInterval(() => fs.existsSync('logs/latest.log') && process.exit(1), 50)`
+    const { gameDir } = findLeft(endsWithLog)
+    await until(() => launch.status().running)
+    const written = join(gameDir, 'logs', 'latest.log')
+    writeFileSync(`${written}.new`, `${line}\n`)
+    renameSync(`${written}.new`, written)
+    await until(() => ends.length > 0)
+    const [end] = ends.splice(0)
+    assert.equal(end?.[0], crashed)
+    if (crashed) assert.equal(end?.[1], written)
+  }
+  stop()
 })
 
 const skip = process.platform !== 'win32' && 'Only Windows ends programs with such codes'

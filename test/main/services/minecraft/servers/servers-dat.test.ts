@@ -75,6 +75,13 @@ describe("the game's server list", () => {
     assert.deepEqual(readdirSync(game), [FILE_NAME])
   })
 
+  it('loses the entry of a launcher that had no address for the server yet', async () => {
+    const entries = [server('play.another.invalid', FEATURED.name), server('mine.invalid', 'Mine')]
+    store(['servers', nbt.list(nbt.TAG.COMPOUND, entries)])
+    assert.deepEqual(await ensure(game), { file, entries: 2, changed: true })
+    assert.deepEqual(addresses(), ['mine.invalid', FEATURED.ip])
+  })
+
   it('stays shared if the player has linked it to another game', {
     skip: unixOnly('needs links'),
   }, async () => {

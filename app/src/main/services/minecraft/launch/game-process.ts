@@ -8,6 +8,7 @@ import { existsSync, readFileSync, statSync } from 'node:fs'
 import { readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { promisify } from 'node:util'
 import { system } from '../../../../platform/index.js'
 import type { GameStart, KillResult, RunningGameStatus } from '../../../../shared/records/launch.js'
 import type { PlaySession, SessionEndReason } from '../../../../shared/records/stats.js'
@@ -42,6 +43,14 @@ interface RunningGame extends NotedGame {
   ended: Promise<void>
 }
 
+/** What a crashed game has written last. */
+interface LastWords {
+  tail: string
+  errorTail: string
+  /** The log that tells of the crash, if it isn't the saved output. */
+  file?: string
+}
+
 /** If the game fails at startup, it mostly does so within this time. The start is reported only after it. */
 const START_ANSWER_MS = 1200
 const FORCED_END_MS = 4000
@@ -53,6 +62,8 @@ const DRAIN_MS = 2000
 const SHORT_RUN_MS = 5000
 /** How often to check whether the game of an earlier launcher has ended. */
 const LOOK_MS = 2000
+/** A game that crashes ends within this time after its last log lines or its crash report. */
+const LAST_WORDS_MS = 60_000
 /**
  * Exit codes of a Java program that was ended from outside: by a logout, a terminal or a task manager. The large
  * ones are those of Windows.
@@ -71,6 +82,10 @@ const CRASH_SIGNALS: ReadonlySet<string | null> = new Set([
 
 /** Includes the run that is about to start. */
 const RUNS_KEPT = 20
+/** A small program tells the encoding in a few milliseconds. */
+const ENCODING_MS = 2000
+
+const run = promisify(execFile)
 
 const log = logger.scope('launch')
 let running: RunningGame | undefined
@@ -87,6 +102,7 @@ export async function startGame(spec: LaunchSpec, check = () => {}): Promise<Gam
   await lastGameEnded()
   const { instanceId, versionId, gameDirectory, account, instance } = spec
   const captureFile = await prepareCaptureFile(gameDirectory)
+  const env = await environmentFor(instanceId)
   const program = spec.javaResolution.java?.path ?? ''
   let child: ChildProcess
   // Nothing is waited for between this check and the moment from which on the game is known.
@@ -94,7 +110,7 @@ export async function startGame(spec: LaunchSpec, check = () => {}): Promise<Gam
   try {
     child = spawn(system.shortPath(withoutConsole(program)), withShortFolders(spec), {
       cwd: system.shortPath(gameDirectory),
-      env: environmentFor(instanceId),
+      env,
       stdio: ['ignore', 'pipe', 'pipe'],
       // `true` would hide the game's own window, too.
       windowsHide: false,
@@ -317,14 +333,22 @@ function withShortFolders({ args, gameDirectory }: LaunchSpec): string[] {
   }, args)
 }
 
-function environmentFor(instanceId: string): NodeJS.ProcessEnv {
+async function environmentFor(instanceId: string): Promise<NodeJS.ProcessEnv> {
   const own: NodeJS.ProcessEnv = { ...process.env, INST_MANIFEST: instanceId }
   // Many players have one of these from old advice. They would override what is set in the launcher, where nobody
   // could see why.
   for (const name of ['_JAVA_OPTIONS', 'JAVA_TOOL_OPTIONS', 'JDK_JAVA_OPTIONS']) delete own[name]
-  const locale = own.LC_ALL || own.LC_CTYPE || own.LANG || ''
   // With other encodings, Java can't open files with umlauts in their paths, including the game's own.
-  return process.platform === 'linux' && !/utf-?8/i.test(locale) ? { ...own, LC_ALL: 'C.UTF-8' } : own
+  return process.platform === 'linux' && !(await usesUnicode(own)) ? { ...own, LC_ALL: 'C.UTF-8' } : own
+}
+
+/** Asks the system, because a language that isn't installed counts as none. */
+async function usesUnicode(env: NodeJS.ProcessEnv): Promise<boolean> {
+  const named = env.LC_ALL || env.LC_CTYPE || env.LANG || ''
+  const { stdout } = await run('locale', ['charmap'], { env, timeout: ENCODING_MS }).catch(() => ({
+    stdout: named,
+  }))
+  return /utf-?8/i.test(stdout)
 }
 
 function startFailure(cause: unknown, program: string): Error {
@@ -349,13 +373,26 @@ async function watch(game: RunningGame, child: ChildProcess, output: GameOutput)
   stdout?.destroy()
   stderr?.destroy()
   await Promise.race([output.close(), sleep(DRAIN_MS, undefined, { ref: false })])
-  onEnd(game, output, { code, signal, durationMs })
+  const end = { code, signal, durationMs }
+  onEnd(game, hasCrashed(game, output, end) ? output : undefined, end)
 }
 
-/** The exit code stays unknown, so the end never counts as a crash. */
+/** The exit code and the output stay unknown, so only the game's own logs tell whether it has crashed. */
 async function watchOrphanedGame(game: RunningGame): Promise<void> {
   while (!(await hasEnded(game))) await sleep(LOOK_MS, undefined, { ref: false })
-  onEnd(game, undefined, { code: null, signal: null, durationMs: Date.now() - game.startedAt })
+  const end = { code: null, signal: null, durationMs: Date.now() - game.startedAt }
+  const crash = game.stopRequested ? undefined : await findCrash(game).catch(() => undefined)
+  onEnd(game, crash, end)
+}
+
+async function findCrash({ instanceId }: RunningGame): Promise<LastWords | undefined> {
+  const files = await logs.listFiles(instanceId)
+  const latest = files.filter(({ modified }) => modified > Date.now() - LAST_WORDS_MS)
+  const report = latest.find(({ kind }) => kind === 'crash')
+  const file = (report ?? latest.find(({ path }) => path === logs.currentLog(instanceId)))?.path
+  if (file === undefined) return undefined
+  const tail = await logs.analysedText(instanceId, file)
+  return report || showsCrash(tail) ? { tail, errorTail: '', file } : undefined
 }
 
 /**
@@ -386,8 +423,8 @@ interface End {
   durationMs: number
 }
 
-function onEnd(game: RunningGame, output: GameOutput | undefined, end: End): void {
-  const { instanceId, captureFile } = game
+function onEnd(game: RunningGame, crash: LastWords | undefined, end: End): void {
+  const { instanceId } = game
   const { code, signal, durationMs } = end
   running = undefined
   logs.setPipedGame()
@@ -397,7 +434,6 @@ function onEnd(game: RunningGame, output: GameOutput | undefined, end: End): voi
   const ending = signal ? `${code ?? 'none'} (${signal})` : (code ?? 'none')
   logs.pushGameLine(`The game has ended after ${seconds} s with code ${ending}`, 'launcher')
 
-  const crash = output && hasCrashed(game, output, end) ? output : undefined
   const blamed = crash ? blameServerMod(crash.tail) : null
   emitLaunchEvent({
     type: 'status',
@@ -411,7 +447,7 @@ function onEnd(game: RunningGame, output: GameOutput | undefined, end: End): voi
     outOfMemory: game.child !== undefined && memoryKills() > game.memoryKills,
     blamed,
     instanceId,
-    captureFile,
+    captureFile: crash?.file ?? game.captureFile,
     stderrTail: crash?.errorTail.slice(-4000) ?? '',
     session,
   })

@@ -10,7 +10,7 @@ import * as nbt from '../../../util/nbt.js'
 
 /** A placeholder that can never resolve, until the network's owners set the address of their server. */
 export const FEATURED = { name: 'Pelto SMP', ip: 'play.pelto.invalid' }
-/** Other names that lead to the same server. */
+/** Other names that lead to the same server, also earlier ones. */
 export const OTHER_HOSTS: readonly string[] = ['pelto.invalid']
 export const FILE_NAME = 'servers.dat'
 
@@ -56,8 +56,9 @@ export async function ensure(
 
 function add({ root }: nbt.NbtDocument, { name, ip }: typeof FEATURED): { entries: number; isNew: boolean } {
   const stored = root.value.get(LIST)
-  const servers = stored?.type === nbt.TAG.LIST ? stored.value : []
-  if (servers.some(isFeatured)) return { entries: servers.length, isNew: false }
+  const listed = stored?.type === nbt.TAG.LIST ? stored.value : []
+  if (listed.some(isFeatured)) return { entries: listed.length, isNew: false }
+  const servers = listed.filter(server => !isPlaceholder(server))
   // The entry says nothing about resource packs, so that the game asks the player, as for every new server.
   const entry = nbt.compound([
     ['name', nbt.string(name)],
@@ -86,6 +87,13 @@ function hostOf(address: string): string {
 
 function isFeatured(server: nbt.NbtTag): boolean {
   return server.type === nbt.TAG.COMPOUND && isFeaturedAddress(nbt.asString(server.value.get('ip')))
+}
+
+/** Whether a launcher has added this entry before the network's owners had set their address. */
+function isPlaceholder(server: nbt.NbtTag): boolean {
+  if (server.type !== nbt.TAG.COMPOUND) return false
+  const textOf = (key: string) => nbt.asString(server.value.get(key)) ?? ''
+  return textOf('name') === FEATURED.name && hostOf(textOf('ip')).endsWith('.invalid')
 }
 
 /** An empty document if there is no list yet; undefined if the file may be whole, but can't be read now. */

@@ -1,7 +1,7 @@
 import type { ModProgressEvent } from '../../../../shared/records/mods.js'
 import type { PageContext } from '../../app/context.js'
 import { hasEnded, jobDetail, jobFraction, jobPhaseLabel, leavesTrouble } from '../../app/job-progress.js'
-import { type DownloadJob, playInstance, store } from '../../app/state.js'
+import { type DownloadJob, instance as instanceOf, playInstance, store } from '../../app/state.js'
 import { netGate } from '../../components/net-gate.js'
 import { button, tipWhenCut } from '../../components/widgets/index.js'
 import { el, formatBytes, icon, percent, setText } from '../../core/dom.js'
@@ -104,11 +104,16 @@ function workOf(job: DownloadJob): Work {
     icon: iconOf(job),
     title: jobPhaseLabel(job),
     fraction: cameThrough ? jobFraction(job) : null,
-    detail: jobDetail(job),
+    detail: [otherInstance(job), jobDetail(job)].filter(Boolean).join(' · '),
     isOver,
     failed: phase === 'error',
     cancellable: job.cancellable === true && !isOver,
   }
+}
+
+/** Whose task it is, if that isn't the instance above it. */
+function otherInstance({ instanceId }: DownloadJob): string | undefined {
+  return instanceId && instanceId !== playInstance()?.id ? instanceOf(instanceId)?.name : undefined
 }
 
 function iconOf(job: DownloadJob): string {

@@ -228,6 +228,8 @@ export function mount(host: HTMLElement, context: PageContext): PageView {
   const stops = [
     store.subscribe('modProgress', renderInstalling),
     store.subscribe('instances', renderInstance),
+    // A crash can switch the server mods off.
+    store.subscribe('play.running', readServerMods),
     store.subscribe('mods', mods.follow),
   ]
   return {
