@@ -111,7 +111,7 @@ export class StoreFile {
    */
   read(): unknown {
     // Some editors begin files with a byte-order mark, which the parser refuses.
-    return JSON.parse(readNeeded(this.path).replace(/^\uFEFF/, ''))
+    return JSON.parse(readNeeded(this.path).toString().replace(/^\uFEFF/, ''))
   }
 
   /**

@@ -172,9 +172,9 @@ export function targetOf(path: string): string {
  * Reads a file that the player can't do without. If another program has it open, this waits for a while. Any
  * failure but a missing file is an error for the player: the file itself may be fine.
  */
-export function readNeeded(path: string): string {
+export function readNeeded(path: string): Buffer {
   try {
-    return onceReleased(() => readFileSync(path, 'utf8'), NEW_HELD_MS)
+    return onceReleased(() => readFileSync(path), NEW_HELD_MS)
   } catch (cause) {
     const code = codeOf(cause)
     // Throws if only the drive is missing.

@@ -3,7 +3,7 @@ import { readFileSync, renameSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { secrets } from '../../../platform/index.js'
 import { codeOf } from '../../util/errors.js'
-import { OWNER_ONLY, onceReleased, writeWholeSync } from '../../util/files.js'
+import { OWNER_ONLY, readNeeded, writeWholeSync } from '../../util/files.js'
 import { logger } from '../../util/logger.js'
 import { paths } from '../paths.js'
 
@@ -81,7 +81,7 @@ function readOrMakeKey(): Buffer {
 
 function readKey(file: string): Buffer | undefined {
   try {
-    const content = onceReleased(() => readFileSync(file))
+    const content = readNeeded(file)
     if (content.length === secrets.KEY_LENGTH) return content
     renameSync(file, `${file}.corrupt-${Date.now()}`)
   } catch (error) {

@@ -252,6 +252,8 @@ export class SecureStore<R extends { id: string }, M> extends EventEmitter<Store
         parent[name] = cipher.decrypt(sealed.slice(sealed.indexOf(':') + 1))
         this.#sealed.delete(key)
       } catch (error) {
+        // The key may be whole. Without it, the player would be asked to sign in again for nothing.
+        if (error instanceof UnreachableFile) throw error
         log.warn(`A secret in ${basename(this.#file.path)} can't be opened now and stays sealed`, {
           reason: messageOf(error),
         })
