@@ -138,6 +138,48 @@ test('a mod can be switched off and on, removed, and restored with its file', as
   await launcher.waitFor(cardOf('Snow <i>0'))
 })
 
+test('mods are found by file name and state, and changed where they are, even if another instance is selected meanwhile', async () => {
+  const shown = `Array.from(document.querySelectorAll('${CARD} .mod-card__name'), name => name.textContent).join()`
+  await launcher.waitFor(`${cardOf('Snow <i>2')}.id = 'second'`)
+  await launcher.click('#second .switch')
+  await launcher.reads('.toast', 'Snow <i>2')
+  await launcher.clickButton('Off')
+  await launcher.waitFor(`${shown} === 'Snow <i>2'`)
+  await launcher.clickButton('All')
+  await launcher.click(`${PAGE} .input--search`)
+  await launcher.type('snow-3.jar')
+  await launcher.waitFor(`${shown} === 'Snow <i>3'`)
+  await launcher.press('Control+a')
+  await launcher.press('Backspace')
+
+  const here = (await launcher.ask('instances:list')).selectedId ?? ''
+  const { instance: other } = await launcher.ask('instances:create', { name: 'Elsewhere' })
+  await launcher.reads(PAGE, 'No mods yet')
+  await launcher.ask('instances:select', here)
+  await launcher.waitFor(`${cardOf('Snow <i>3')}.id = 'third'`)
+  // The page hears of the other instance only after the click.
+  await launcher.evaluate(`import('/page.js').then(({ getApi }) => {
+    getApi().instances.select({ id: '${other.id}' })
+    document.querySelector('#third .switch').click()
+  })`)
+  await until(() => has('snow-3.jar.disabled'))
+  await launcher.ask('instances:select', here)
+  await launcher.clickButton('More for Snow <i>4')
+  await launcher.clickButton('Remove…')
+  await launcher.ask('instances:select', other.id)
+  await launcher.reads(PAGE, 'No mods yet')
+  await launcher.clickButton('Remove')
+  await until(() => !has('snow-4.jar'))
+  await launcher.ask('instances:select', here)
+  await launcher.clickButton('Find mods')
+  await launcher.ask('instances:select', other.id)
+  await launcher.clickButton('Install Lamp')
+  await launcher.reads(HIT, 'Installed')
+  await launcher.press('Escape')
+  await launcher.ask('instances:select', here)
+  await launcher.waitFor(cardOf('Lamp'))
+})
+
 test('a drawing isn’t loaded as a mod’s picture, because a small one can stop the page for good', async () => {
   const drawing = `${CATALOGUE_FILES}/data/sled/drawing`
   world.route(drawing, {

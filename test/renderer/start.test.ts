@@ -32,6 +32,44 @@ test('the window opens on the home page without errors, and returns to its page 
   )
 })
 
+test('a page that was left is no longer at work', async () => {
+  const left = await launcher.evaluate(`(async () => {
+    const { router, store } = await import('/page.js')
+    const working = new Set()
+    const { subscribe } = store
+    const { setInterval, clearInterval } = window
+    store.subscribe = (paths, handler) => {
+      const stop = subscribe.call(store, paths, handler)
+      working.add(handler)
+      return () => working.delete(handler) && stop()
+    }
+    window.setInterval = (...details) => {
+      const timer = setInterval(...details)
+      working.add(timer)
+      return timer
+    }
+    window.clearInterval = timer => {
+      working.delete(timer)
+      clearInterval(timer)
+    }
+    const left = []
+    const visit = async ({ id }) => {
+      await router.go('home')
+      const before = working.size
+      await router.go(id)
+      await router.go('home')
+      return working.size > before
+    }
+    // The first visit may start what all later ones share.
+    for (const page of router.pages()) await visit(page)
+    for (const page of router.pages()) if (await visit(page)) left.push(page.id)
+    Object.assign(window, { setInterval, clearInterval })
+    delete store.subscribe
+    return left
+  })()`)
+  assert.deepEqual(left, [])
+})
+
 test('a message with a file name in it shows the name and runs nothing', async () => {
   const message = '<img src=x onerror="window.ran = true">.jar'
   await launcher.run(

@@ -11,13 +11,14 @@ import { probeAnimationBlur, probeEqualValues } from '#app/main/inspect/animatio
 import { judgeNarrow } from '#app/main/inspect/feature-phase.js'
 import { fieldsOf } from '#app/main/inspect/kit.js'
 import { judgePages } from '#app/main/inspect/page-rules.js'
-import { judgeAudit, judgeClicks, judgePlace, judgeWork } from '#app/main/inspect/page-walk.js'
+import { judgeAudit, judgeClicks, judgeWork } from '#app/main/inspect/page-walk.js'
+import { READ_CONTRAST } from '#app/main/inspect/scripts/contrast.js'
 import { LIVE_PAGE, openPageScript } from '#app/main/inspect/scripts/page.js'
 import { placeScript } from '#app/main/inspect/scripts/place.js'
 import { PROBE, readNarrowScript, readPageScript } from '#app/main/inspect/scripts/probe.js'
 import { LIST_KINDS, tryScript } from '#app/main/inspect/scripts/tries.js'
 import { PAGE_AUDIT, pressScript } from '#app/main/inspect/scripts/walk.js'
-import { judgeTries, type Tried } from '#app/main/inspect/tries.js'
+import { judgeContrast, judgePlace, judgeTries, type Tried } from '#app/main/inspect/tries.js'
 import { judgeLayout, measureLayout } from '#app/main/inspect/window-size.js'
 import type { PageId } from '#app/shared/records/shell.js'
 import { type Launcher, startLauncher } from '../../launcher.js'
@@ -92,7 +93,21 @@ const FAULTS: Partial<Record<PageId, Fault[]>> = {
     ],
     [`style(':root { --accent-2: var(--accent) !important }')`, /two accents of the look are the same/],
     [`style('#shell { height: 60vh }')`, /ends \d+ px off the window’s bottom/],
-    [`add('body', '<div class="lid" style="position: fixed; inset: 0; z-index: 99"></div>')`, /null.*\.lid/],
+    [
+      `add('body', '<div class="lid" style="position: fixed; inset: 0; z-index: 99"></div>')`,
+      /null.*\.lid/,
+      /can't be clicked, because something is above it: .*by \.lid/,
+    ],
+    [
+      `add('.hero__info', '<i class="lid" style="position: absolute; inset: 0"></i>')`,
+      /above it: Change version by \.lid, Mods by \.lid, Manage by \.lid$/,
+    ],
+    [`style('.btn:focus-visible { outline: none }')`, /nothing shows the keyboard focus on .*Clear cache/],
+    [`put('.hero__actions .btn', 'tabindex', '2')`, /the Tab key jumps to Change version first/],
+    [`style('.page { overflow: hidden !important }')`, /can't be scrolled to its end/],
+    [`put('.hero', 'data-busy', 'true')`, /never stops loading \(\.hero/],
+    [`say('#sidebar [aria-current="page"] .nav__label', 'Mods')`, /the navigation shows that "Mods" is open/],
+    [`style('.panel__blurb { color: var(--pane) }')`, /theme frost, .*blurb hardly differs.*\(1(\.\d)?\)/],
   ],
   mods: [
     [`say('.mods__summary', '12 mods')`, /7 mods are listed, but the summary says 12/],
@@ -101,7 +116,13 @@ const FAULTS: Partial<Record<PageId, Fault[]>> = {
     [`style('[aria-label=Layout] .segmented__glow { margin-left: 6px }')`, /choice in Layout is off by 6,0/],
     [`style('[data-dialog=mod-details] { margin-left: 900px }')`, /details don't fit into the window/],
   ],
-  instances: [[`style('.inst-card__mark { visibility: hidden }')`, /the icon of Evenings.* can't be seen/]],
+  instances: [
+    [
+      `style('.inst-card__mark { visibility: hidden }')`,
+      /the icon of Evenings.* can't be seen/,
+      /the icon of Mornings/,
+    ],
+  ],
   scanner: [
     [`drop('.scan-drop .btn')`, /no button to choose a file/],
     [`put('.scan-drop .btn', 'disabled', '')`, /button to choose a file can't be used/],
@@ -120,8 +141,13 @@ const folder = mkdtempSync(join(tmpdir(), 'pelto-faults-'))
 let launcher: Launcher
 
 before(async () => {
-  const instance = { id: 'evenings', name: 'Evenings', version: '1.21.11', loader: { type: 'fabric' } }
-  writeFileSync(join(folder, 'instances.json'), JSON.stringify({ list: [instance], selected: instance.id }))
+  const list = ['Evenings', 'Mornings'].map(name => ({
+    id: name.toLowerCase(),
+    name,
+    version: '1.21.11',
+    loader: { type: 'fabric' },
+  }))
+  writeFileSync(join(folder, 'instances.json'), JSON.stringify({ list, selected: 'evenings' }))
   launcher = await startLauncher({
     dataDir: folder,
     moves: true,
@@ -153,6 +179,7 @@ async function look(page: PageId): Promise<string[]> {
   return [
     ...judgePages({ [page]: reading }).failures,
     ...judgeAudit(page, await evaluate(PAGE_AUDIT)),
+    ...judgeContrast(page, 'frost', await evaluate(READ_CONTRAST)),
     ...judgeLayout(await measureLayout(evaluate), 'now'),
     ...moving,
     ...accents,
@@ -249,7 +276,7 @@ test('controls that jump, change their place or ignore the pointer are found', a
     .hero__actions .btn:nth-child(2):hover { margin-right: 6px }
   \`)`
   const found = [
-    /Notifications: hovered, its color jumps/,
+    /notification.*: hovered, its color jumps/i,
     /shadow blurs from 0 to 40px/,
     /its shadow jumps/,
     /moves 20 px right and covers/,
@@ -258,17 +285,20 @@ test('controls that jump, change their place or ignore the pointer are found', a
   expectOnly(await whileBroken(faults, hover), found, faults)
 })
 
+async function judgeControls(page: PageId, wanted: RegExp, count: number): Promise<string[]> {
+  const kinds = await launcher.evaluate(LIST_KINDS)
+  const tried: Tried[] = []
+  for (const kind of (Array.isArray(kinds) ? kinds : []).filter(kind => wanted.test(kind))) {
+    await launcher.evaluate(openPageScript(page))
+    tried.push(fieldsOf(await launcher.evaluate(tryScript(kind))) as unknown as Tried)
+  }
+  assert.equal(tried.length, count, String(kinds))
+  return judgeTries(page, tried)
+}
+
 test('search fields and buttons that nobody answers are found on any page', async () => {
   await open('instances')
-  const dead = async (): Promise<string[]> => {
-    const kinds = await launcher.evaluate(LIST_KINDS)
-    const wanted = (Array.isArray(kinds) ? kinds : []).filter(kind => /Search|Edit/.test(kind))
-    const tried: Tried[] = []
-    for (const kind of wanted)
-      tried.push(fieldsOf(await launcher.evaluate(tryScript(kind))) as unknown as Tried)
-    assert.equal(tried.length, 2)
-    return judgeTries('instances', tried)
-  }
+  const dead = () => judgeControls('instances', /Search|Edit/, 2)
   assert.deepEqual(await dead(), [])
   const deaf = `(() => {
     const stop = event => event.stopImmediatePropagation()
@@ -283,6 +313,9 @@ test('search fields and buttons that nobody answers are found on any page', asyn
     return () => removeEventListener('keydown', stop, true)
   })()`
   expectOnly(await whileBroken(trapped, dead), [/Escape doesn't close what "Edit/], trapped)
+
+  const tall = `style('.modal { min-height: 2000px }')`
+  expectOnly(await whileBroken(tall, dead), [/what "Edit Evenings" opens doesn't fit/], tall)
 
   const forgetful = `(() => {
     const { focus } = HTMLElement.prototype
@@ -302,6 +335,38 @@ test('search fields and buttons that nobody answers are found on any page', asyn
     return () => removeEventListener('click', drop)
   })()`
   expectOnly(await whileBroken(dropping, dead), [/focus is lost after "Edit Evenings → Blue"/], dropping)
+})
+
+test('cards that ignore keys, choices without effect and switches that forget are found', async () => {
+  await open('instances')
+  const cards = () => judgeControls('instances', /inst-card,/, 1)
+  const deaf = `(() => {
+    const stop = event => event.stopImmediatePropagation()
+    addEventListener('keydown', stop, true)
+    return () => removeEventListener('keydown', stop, true)
+  })()`
+  expectOnly(await whileBroken(deaf, cards), [/nothing happens after Enter on "Select Mornings"/], deaf)
+
+  await open('mods')
+  const choices = () => judgeControls('mods', /^(,On|,Off|switch,Demo)$/, 3)
+  assert.deepEqual(await choices(), [])
+  // The control itself changes, and nothing else.
+  const pretending = `(() => {
+    const stop = event => {
+      const control = event.target.closest('.segmented > button, .switch')
+      if (!control) return
+      event.stopImmediatePropagation()
+      for (const name of ['aria-pressed', 'aria-checked'])
+        control.setAttribute(name, String(control.getAttribute(name) !== 'true'))
+    }
+    addEventListener('click', stop, true)
+    return () => removeEventListener('click', stop, true)
+  })()`
+  expectOnly(
+    await whileBroken(pretending, choices),
+    [/nothing changes with the choice "Show"/, /shows something else when the page is opened again/],
+    pretending,
+  )
 })
 
 test('a page that loses its place is found, and so is one that never rests or breaks in a narrow window', async () => {

@@ -98,8 +98,9 @@ test('only the card of the running game can stop it, and a card keeps the keyboa
   // After a game has ended, the state still names its instance.
   await update(`{
     play: { running: false, state: 'stopped' },
-    instances: { list: list.map(entry => (entry.id === 'pack-10' ? { ...entry, name: 'A pack' } : entry)) },
+    instances: { list: list.map(entry => entry.id === 'pack-10' ? { ...entry, name: 'A pack', playtimeMs: 5_400_000 } : entry) },
   }`)
+  await launcher.reads('.inst-card', 'Play time\n1.5h')
   assert.deepEqual(await names(), ['A pack', 'Älä <i>koske</i>', 'pack 9'])
   assert.deepEqual(await controls(), ['Play', 'Play', 'Play'])
   assert.equal(await launcher.evaluate(FOCUS), 'Play A pack')
@@ -127,4 +128,26 @@ test('a new instance is scrolled into view, however many there are', async () =>
   await launcher.ask('instances:remove', 'newest')
   await launcher.ask('instances:create', { name: 'Newest' })
   await launcher.waitFor(isInSight)
+})
+
+test('Play and the menu of a card are about its own instance', async () => {
+  await launcher.click('#sidebar .instance-card')
+  await launcher.click(`${PAGE} .input--search`)
+  await launcher.type('pack 9')
+  await launcher.waitFor(`document.querySelectorAll('${PAGE} .inst-card').length === 1`)
+  const choose = async (label: string) => {
+    await launcher.clickButton('More for pack 9')
+    await launcher.clickButton(label)
+  }
+  await choose('Delete…')
+  await launcher.reads('.modal h2', 'Delete “pack 9”?')
+  await launcher.press('Escape')
+  await choose('Check game files…')
+  await launcher.reads('.toast', 'pack 9')
+  await launcher.clickButton('Edit pack 9')
+  await launcher.reads('.modal h2', 'Edit “pack 9”')
+  await launcher.press('Escape')
+  await launcher.clickButton('Play pack 9')
+  await launcher.clickButton('Play the demo')
+  await launcher.waitFor(`import('/page.js').then(({ play }) => play().instanceId === 'pack-9')`)
 })

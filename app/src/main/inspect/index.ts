@@ -21,7 +21,7 @@ export interface RunOptions {
 
 const MESSAGE_LENGTH = 400
 /** A busy computer may need this long until the first page is ready. */
-const START_LIMIT_MS = 60_000
+const START_LIMIT_MS = 5 * 60_000
 const START_POLL_MS = 250
 const SETTLE_MS = 500
 const RESIZE_MS = 400

@@ -70,6 +70,12 @@ const RULES: readonly Rule[] = [
   ({ jumps = [] }, fail) => {
     for (const { element, px } of jumps) fail(`.${element} jumps by ${px} px after the page has opened`)
   },
+  ({ loading = [] }, fail) => {
+    if (loading.length > 0) fail(`it never stops loading (${loading[0]})`)
+  },
+  ({ marked }, fail) => {
+    if (marked && marked.here !== marked.there) fail(`the navigation shows that "${marked.there}" is open`)
+  },
   judgeShares,
   judgeWidths,
   ({ timing }, fail) => {

@@ -14,7 +14,6 @@ import { seedDemoMods } from './demo-mods.js'
 import { checkHoverDisplacement } from './displacement.js'
 import { addResult, dwellByPage, fieldsOf, isFailed, warnWithout } from './kit.js'
 import { CLOSE_LAYERS } from './scripts/page.js'
-import { placeScript } from './scripts/place.js'
 import { PROBE } from './scripts/probe.js'
 import { LIST_VIEW, PAGE_AUDIT, pressScript } from './scripts/walk.js'
 import { restoreTheme, shootPage } from './shots.js'
@@ -89,10 +88,6 @@ async function visit(run: InspectionRun, page: PageId): Promise<void> {
     return
   }
 
-  const place = await evalInPage(placeScript(page))
-  warnWithout(place, `${page}: whether it keeps its place`, run)
-  record.place = place
-  failures.push(...judgePlace(page, place))
   if (connection) {
     record.busy = await measureWork(connection, pauseMs)
     failures.push(...judgeWork(page, record.busy))
@@ -120,14 +115,6 @@ async function visit(run: InspectionRun, page: PageId): Promise<void> {
       failures.push(...list.problems)
     }
   }
-}
-
-export function judgePlace(page: string, reading: unknown): string[] {
-  const { afterNews = [], onReturn = [] } = fieldsOf(reading) as { afterNews?: string[]; onReturn?: string[] }
-  return [
-    ...afterNews.map(name => `${page}: ${name} loses its place when something changes`),
-    ...onReturn.map(name => `${page}: ${name} loses its place while another page is open`),
-  ]
 }
 
 /** The share of the time in which a page is at work while nothing happens. */
@@ -159,10 +146,25 @@ async function auditPage(run: InspectionRun, page: string): Promise<void> {
 }
 
 export function judgeAudit(page: string, audit: unknown): string[] {
-  const { hidden = [], dead = [] } = fieldsOf(audit) as { hidden?: string[]; dead?: string[] }
+  const {
+    hidden = [],
+    dead = [],
+    covered = [],
+    unmarked = [],
+    jumping = [],
+    isFixed,
+  } = fieldsOf(audit) as Partial<Record<'hidden' | 'dead' | 'covered' | 'unmarked' | 'jumping', string[]>> & {
+    isFixed?: boolean
+  }
   const problems: string[] = []
   if (hidden.length > 0) problems.push(`${page}: can be focused but not seen: ${hidden.join(', ')}`)
   if (dead.length > 0) problems.push(`${page}: ${dead.length} icons without a picture — ${dead.join(' | ')}`)
+  if (covered.length > 0)
+    problems.push(`${page}: can't be clicked, because something is above it: ${covered.join(', ')}`)
+  if (unmarked.length > 0)
+    problems.push(`${page}: nothing shows the keyboard focus on ${unmarked.join(', ')}`)
+  if (jumping.length > 0) problems.push(`${page}: the Tab key jumps to ${jumping.join(', ')} first`)
+  if (isFixed) problems.push(`${page}: can't be scrolled to its end`)
   return problems
 }
 

@@ -1,17 +1,34 @@
-/** Tries every harmless control on the pages, and reports those that do nothing. */
+/**
+ * Visits every page once more, in the smallest window that the launcher allows: reads its texts, also in a light
+ * theme, scrolls it, and tries every harmless control. Reports whatever doesn't fit, can't be read, or does nothing.
+ */
 import type { PageId } from '../../shared/records/shell.js'
 import { coverage } from '../ipc/registry.js'
+import * as instances from '../services/instances.js'
+import { LIGHT_THEME } from './checks/light-flash.js'
+import { judgeNarrow } from './feature-phase.js'
 import { fieldsOf, isFailed, warnWithout } from './kit.js'
+import { READ_CONTRAST } from './scripts/contrast.js'
+import { READ_THEME, themeSwitchScript } from './scripts/hover.js'
 import { openPageScript } from './scripts/page.js'
-import { LIST_KINDS, tryScript } from './scripts/tries.js'
-import type { Evaluate, Phase } from './types.js'
+import { placeScript } from './scripts/place.js'
+import { readNarrowScript } from './scripts/probe.js'
+import { LIST_KINDS, tryScript, WHEN_STILL } from './scripts/tries.js'
+import type { Evaluate, InspectionRun, Phase } from './types.js'
+import { restoreWindowSize, SMALLEST, setSize, sizeOf } from './window-size.js'
 
 export interface Tried {
   name: string
-  isSearch: boolean
+  how: 'typing into' | 'a click on' | 'Enter on'
+  /** The control belongs to a choice of this name, and stands for one of its options. */
+  choice: string | null
   answered: boolean
   /** It has opened a dialog that Escape doesn't close. */
   isStuck: boolean
+  /** What it has opened doesn't fit into the window. */
+  tooLarge: boolean
+  /** A switch that shows something else once the page has been opened again. */
+  forgets: boolean
   /**
    * Controls after which whoever uses the keyboard has to start again at the top of the window: this one, or some in
    * the dialog that it has opened.
@@ -21,13 +38,19 @@ export interface Tried {
 
 /** Runs near the end of an inspection, because clicking changes what the pages show. */
 export const tries: Phase = async run => {
-  const { report, failures, evalInPage, walkPages } = run
+  const { window, report, failures, evalInPage, walkPages } = run
   const tried: Record<string, number> = {}
   report.tried = tried
+  const before = sizeOf(window)
+  const selected = instances.selected()
+  setSize(window, SMALLEST)
   for (const page of walkPages) {
     run.pageLabel = `${page} (every control)`
+    // Some controls select another instance, which may have nothing to show.
+    if (selected) instances.select(selected.id)
     await evalInPage(openPageScript(page))
     await run.pauseMs(0)
+    await readPage(run, page)
     const kinds = await evalInPage(LIST_KINDS)
     warnWithout(kinds, `${page}: what its controls do`, run)
     const found: Tried[] = []
@@ -39,29 +62,70 @@ export const tries: Phase = async run => {
     tried[page] = found.length
     failures.push(...judgeTries(page, found))
   }
+  await restoreWindowSize(window, before)
   return undefined
+}
+
+/** Reads what the player sees before doing anything. */
+async function readPage(run: InspectionRun, page: PageId): Promise<void> {
+  const { failures, evalInPage } = run
+  failures.push(...judgeNarrow(page, fieldsOf(await evalInPage(readNarrowScript(page)))))
+  const theme = await evalInPage(READ_THEME)
+  for (const shown of [theme, LIGHT_THEME]) {
+    await evalInPage(themeSwitchScript(String(shown)))
+    const pale = await evalInPage(READ_CONTRAST)
+    warnWithout(pale, `${page}: whether its texts stand out`, run)
+    failures.push(...judgeContrast(page, String(shown), pale))
+  }
+  await evalInPage(themeSwitchScript(String(theme)))
+  const place = await evalInPage(placeScript(page))
+  warnWithout(place, `${page}: whether it keeps its place`, run)
+  failures.push(...judgePlace(page, place))
+}
+
+export function judgeContrast(page: string, theme: string, reading: unknown): string[] {
+  const pale: { element: string; contrast: number; text: string }[] = Array.isArray(reading) ? reading : []
+  return pale.map(
+    ({ element, contrast, text }) =>
+      `${page}: in the theme ${theme}, ${element} hardly differs from what is behind it (${contrast}): "${text}"`,
+  )
+}
+
+export function judgePlace(page: string, reading: unknown): string[] {
+  const { afterNews = [], onReturn = [] } = fieldsOf(reading) as { afterNews?: string[]; onReturn?: string[] }
+  return [
+    ...afterNews.map(name => `${page}: ${name} loses its place when something changes`),
+    ...onReturn.map(name => `${page}: ${name} loses its place while another page is open`),
+  ]
 }
 
 /** Null if there is no such control any more. */
 async function tryControl(evaluate: Evaluate, page: PageId, kind: string): Promise<unknown> {
   // The last click may have opened another page.
   await evaluate(openPageScript(page))
+  await evaluate(WHEN_STILL)
   const { calls } = coverage().stats
   const reading = await evaluate(tryScript(kind))
-  const { isSearch, answered } = fieldsOf(reading)
+  const { how, answered } = fieldsOf(reading)
   // Some buttons only send a request to the back end, for example to open a file dialog.
-  const hasAsked = answered === false && !isSearch && coverage().stats.calls > calls
+  const hasAsked = answered === false && how !== 'typing into' && coverage().stats.calls > calls
   return hasAsked ? { ...Object(reading), answered: true } : reading
 }
 
 export function judgeTries(page: string, tried: readonly Tried[]): string[] {
-  return tried.flatMap(({ name, isSearch, answered, isStuck, lostFocus }) => [
-    ...(answered
-      ? []
-      : [
-          `${page}: ${isSearch ? 'nothing changes after typing into' : 'nothing happens after a click on'} "${name}"`,
-        ]),
-    ...(isStuck ? [`${page}: Escape doesn't close what "${name}" has opened`] : []),
-    ...[...new Set(lostFocus)].map(control => `${page}: the keyboard focus is lost after "${control}"`),
-  ])
+  // An option changes nothing if all that is listed belongs to it. But one of them has to.
+  const alive = new Set(tried.filter(({ answered }) => answered).map(({ choice }) => choice))
+  const dead = new Set(tried.filter(({ answered }) => !answered).map(({ choice }) => choice))
+  return [
+    ...[...dead]
+      .filter(choice => choice !== null && !alive.has(choice))
+      .map(choice => `${page}: nothing changes with the choice "${choice}"`),
+    ...tried.flatMap(({ name, how, choice, answered, isStuck, tooLarge, forgets, lostFocus }) => [
+      ...(answered || choice !== null ? [] : [`${page}: nothing happens after ${how} "${name}"`]),
+      ...(isStuck ? [`${page}: Escape doesn't close what "${name}" has opened`] : []),
+      ...(tooLarge ? [`${page}: what "${name}" opens doesn't fit into a small window`] : []),
+      ...(forgets ? [`${page}: "${name}" shows something else when the page is opened again`] : []),
+      ...[...new Set(lostFocus)].map(control => `${page}: the keyboard focus is lost after "${control}"`),
+    ]),
+  ]
 }

@@ -9,7 +9,7 @@ export interface SizeRestoreResult extends Size {
   ok: boolean
 }
 
-const SMALLEST: Size = { width: 940, height: 620 }
+export const SMALLEST: Size = { width: 940, height: 620 }
 const SHRUNK = { width: 0.72, height: 0.78 }
 const TOLERANCE = 6
 const SHRUNK_MS = 900

@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import type { InstanceView } from '#app/shared/records/instances.js'
+import type { Partly } from '../../../partly.js'
 import { answer, INSTANCE, open, page, release, sent, sleep, texts, type } from './dialog-page.js'
 
 function listing(...releases: string[]) {
@@ -23,6 +25,8 @@ test('a half-filled form isn’t lost after Escape in a list or a refused reques
   assert.deepEqual(await texts('.modal__error'), ['The disk is full.'])
   assert.deepEqual(await texts('.modal input'), ['Winter <b>world</b>', ''])
 
+  await page.point('.modal .select--trigger', 'click')
+  await page.clickButton('1.21.4')
   const instance = { ...INSTANCE, id: 'winter', name: 'Winter <b>world</b>' }
   await answer({ 'instances:create': { instance, list: [INSTANCE, instance] } })
   await page.clickButton('Create')
@@ -30,7 +34,7 @@ test('a half-filled form isn’t lost after Escape in a list or a refused reques
   assert.deepEqual(await texts('.modal'), [])
   assert.deepEqual(await texts('.toast__message'), ['Winter <b>world</b> was created.'])
   assert.deepEqual((await sent('instances:create')).at(-1), [
-    { name: 'Winter <b>world</b>', version: '26.2', note: '' },
+    { name: 'Winter <b>world</b>', version: '1.21.4', note: '' },
   ])
   const after = await page.run(async () => {
     const { store } = await import('#app/renderer/js/app/state.js')
@@ -200,10 +204,23 @@ test('during a search for a broken mod, only a player who knows that plays witho
   assert.equal((await sent('mods:bisectCancel')).length, 1)
 })
 
+test('a version that can damage worlds starts only if the player knows that', async () => {
+  await answer({ 'play:launch': { code: 'E_WORLDS', message: 'Newer versions have saved “<b>”.' } })
+  await open('togglePlay')
+  assert.match((await texts('.modal__body')).join(), /“<b>”/)
+  await page.clickButton('Play all the same')
+  await page.until('.modal:not([data-leaving])')
+  await page.press('Escape')
+  assert.deepEqual(await sent('play:launch'), [
+    [{ instanceId: 'own' }],
+    [{ instanceId: 'own', risksWorlds: true }],
+  ])
+})
+
 test('saving an instance stores only what was changed; the rest still follows the settings', async () => {
   await answer({ 'instances:update': { instance: INSTANCE, list: [INSTANCE] } })
-  const saved = async (change?: () => Promise<void>) => {
-    await open('instanceManager', INSTANCE)
+  const saved = async (change?: () => Promise<void>, instance: Partly<InstanceView> = INSTANCE) => {
+    await open('instanceManager', instance)
     await change?.()
     // Older messages may cover the button.
     await page.run(() => document.querySelector('#toasts')?.replaceChildren())
@@ -217,7 +234,18 @@ test('saving an instance stores only what was changed; the rest still follows th
     'own',
     { ...patch, resolution: { width: 1600 } },
   ])
+  assert.deepEqual(await saved(() => type('.modal [placeholder^="Optional"]', 'For guests')), [
+    'own',
+    { ...patch, note: 'For guests' },
+  ])
+  const usual = () => page.clickButton('Use the default')
+  assert.deepEqual(await saved(usual, { ...INSTANCE, memory: 2048 }), ['own', patch])
   const before = (await sent('instances:update')).length
+  await open('instanceManager', INSTANCE)
+  await type('.modal input', 'Not sure')
+  await page.press('Escape')
+  await sleep(250)
+  assert.equal((await sent('instances:update')).length, before, 'a closed dialog saves nothing')
   await saved(() => type('[aria-label="Height"]', 'tall'))
   assert.match((await texts('.modal__error'))[0] ?? '', /^The window size needs whole numbers/)
   assert.equal(

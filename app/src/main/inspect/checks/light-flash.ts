@@ -60,7 +60,7 @@ interface AddedLight {
 }
 
 const DARK_THEME = 'frost'
-const LIGHT_THEME = 'daylight'
+export const LIGHT_THEME = 'daylight'
 const THEME_MS = 450
 /** The light theme must be at least this much brighter. Otherwise, the pictures don't show the page. */
 const CONTROL_DIFFERENCE = 40

@@ -19,12 +19,13 @@ export const HOVER_CANDIDATE_SELECTORS = [
   '.server-card',
   '.scan-row',
   '.badge-tile',
+  'button',
 ].join(', ')
 
 const SMALLEST = 2
 /** Only the first few controls of each kind are checked. */
 const PER_KIND = 2
-const MOST = 24
+const MOST = 40
 
 export const CLEAR_MARKS = `document.querySelectorAll('[${MARK_ATTRIBUTE}]').forEach(node => node.removeAttribute('${MARK_ATTRIBUTE}'))`
 

@@ -35,7 +35,8 @@ export function placeScript(page: PageId): string {
     await frames()
     const afterNews = lostOf(before)
 
-    const left = scroll().slice(0, 1)
+    // Lists inside the page may start at their end again.
+    const left = scroll().filter(({ name }) => name === nameOf(live()))
     const { params } = router.current()
     await router.go('${elsewhere}')
     await frames()

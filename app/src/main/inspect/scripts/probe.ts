@@ -7,6 +7,11 @@ import { READ_TEXTS } from './texts.js'
 const LARGEST_JUMP = 24
 /** How long after its opening a page is watched for jumps. */
 const WATCHED_MS = 3000
+/** Whatever a page waits for on opening has come by then. */
+const BUSY_MS = 20_000
+const LOADING = ['[data-busy="true"]', '[data-loading="true"]', '.skeleton']
+  .map(mark => `${LIVE_PAGE} ${mark}`)
+  .join()
 
 const READ_ANY_PAGE = `
   const tenth = value => Math.round(value * 10) / 10
@@ -57,7 +62,7 @@ const READ_ANY_PAGE = `
     },
     cappedCount: page.querySelectorAll('.page-head .btn--primary').length,
     labelledFindings: nameless.map(node => ({ label: nameOf(node) })),
-    textFindings: texts.map(({ text }) => text).filter(text => /\\bundefined\\b|\\bNaN\\b|\\[object /.test(text)),
+    textFindings: texts.map(({ text }) => text).filter(text => /\\bundefined\\b|\\bNaN\\b|\\bInvalid Date\\b|\\[object /.test(text)),
     tally: { count: [...document.images].filter(image => image.complete && image.naturalWidth === 0 && shows(image)).length },
     sizedItems: [...document.querySelectorAll('#sidebar .nav')].map(item => {
       const node = item.querySelector('svg')
@@ -71,6 +76,8 @@ const READ_ANY_PAGE = `
         fault: symbol.startsWith('#') && document.getElementById(symbol.slice(1)) ? '' : symbol || 'no symbol',
       }
     }),
+    loading: [...document.querySelectorAll('${LOADING}')].map(nameOf),
+    marked: current && { here: page.getAttribute('aria-label'), there: current.querySelector('.nav__label')?.textContent },
     counters: {
       countA: ids.length - new Set(ids).size,
       countB: document.querySelectorAll('button button, button a[href], a[href] button').length,
@@ -234,8 +241,8 @@ export function PROBE(page: PageId, dwellMs: number): string {
   return `(async () => {
     await ${openPageScript(page)}
     const jumps = []
-    const observer = new PerformanceObserver(list => {
-      for (const { hadRecentInput, sources } of list.getEntries()) {
+    const note = entries => {
+      for (const { hadRecentInput, sources } of entries) {
         if (hadRecentInput) continue
         for (const { node, previousRect, currentRect } of sources) {
           // It has only appeared or disappeared.
@@ -245,13 +252,16 @@ export function PROBE(page: PageId, dwellMs: number): string {
           if (px >= ${LARGEST_JUMP} && element) jumps.push({ element, px })
         }
       }
-    })
+    }
+    const observer = new PerformanceObserver(list => note(list.getEntries()))
     observer.observe({ type: 'layout-shift' })
     const opened = performance.now()
     await new Promise(done => setTimeout(done, ${dwellMs}))
+    for (let tries = 0; tries < ${BUSY_MS / 100} && document.querySelector('${LOADING}'); tries++) await new Promise(done => setTimeout(done, 100))
     const reading = await ${readPageScript(page)}
     // Some parts wait for an answer, and jump only when it comes.
     await new Promise(done => setTimeout(done, opened + ${WATCHED_MS} - performance.now()))
+    note(observer.takeRecords())
     observer.disconnect()
     return { ...reading, jumps }
   })()`

@@ -1,11 +1,8 @@
 /** Finds what a page does with its texts, at any width: which are cut off, covered, or too small to read. */
 import { LIVE_PAGE } from './page.js'
 
-/**
- * The beginning of a page script. It leaves the page in `page`, every text on show in `texts`, and lists named after
- * what is wrong with them.
- */
-export const READ_TEXTS = `
+/** The beginning of a page script. It leaves the page in `page`, and every text on show in `texts`. */
+export const FIND_TEXTS = `
   const page = document.querySelector('${LIVE_PAGE}') ?? document.body
   const nameOf = node => '.' + (node.getAttribute('class') || node.tagName.toLowerCase()).trim().split(/\\s+/).join('.')
   const shows = node => {
@@ -27,13 +24,21 @@ export const READ_TEXTS = `
     }
   }
 
-  // The opacities of all elements around a text multiply, with that of its own colour.
+  // The opacities of all elements around a text multiply.
+  const opacityAround = node => {
+    let opacity = 1
+    for (let part = node; part; part = part.parentElement) opacity *= Number(getComputedStyle(part).opacity)
+    return opacity
+  }`
+
+/** Finds the texts, too, and leaves lists that are named after what is wrong with them. */
+export const READ_TEXTS = `
+  ${FIND_TEXTS}
+
   const opacityOf = node => {
     const { color } = getComputedStyle(node)
     const [, alpha = 1] = /^rgba\\(.*, ([\\d.]+)\\)$|\\/ ([\\d.]+)\\)$/.exec(color)?.filter(Boolean) ?? []
-    let opacity = Number(alpha)
-    for (let part = node; part; part = part.parentElement) opacity *= Number(getComputedStyle(part).opacity)
-    return opacity
+    return Number(alpha) * opacityAround(node)
   }
   const faint = texts
     .filter(({ parent }) => !parent.closest(':disabled, [aria-disabled="true"], [aria-hidden="true"]'))

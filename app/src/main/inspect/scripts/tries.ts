@@ -10,6 +10,8 @@ const NOT_TRIED =
 const NONSENSE = 'qqxyzzy'
 
 const DIALOG = '.modal:not([data-leaving])'
+/** Switches that show what is stored. Others only belong to the page. */
+const KEPT_SWITCH = ':is(.setting, .mod-card) [role="switch"]'
 
 /** Controls are found by their kind and name, because a page may replace its elements after each click. */
 const FIND_CONTROLS = `
@@ -17,27 +19,41 @@ const FIND_CONTROLS = `
   const CHOSEN = '[aria-current], [aria-pressed="true"], [role="radio"][aria-checked="true"], [role="tab"][aria-selected="true"]'
   const findControls = (place = '${LIVE_PAGE}') => {
     const found = new Map()
-    for (const node of document.querySelectorAll(place + ' :is(button, input)')) {
+    for (const node of document.querySelectorAll(place + ' :is(button, input, [role="button"])')) {
       const name = nameOf(node)
       const isSearch = node.matches('input') && /search|find|filter/i.test(node.type + node.className + name)
-      if (!isSearch && (!node.matches('button') || ${NOT_TRIED}.test(name) || node.matches(CHOSEN))) continue
+      if (!isSearch && (node.matches('input') || ${NOT_TRIED}.test(name) || node.matches(CHOSEN))) continue
       if (node.disabled || node.closest('[inert], [aria-disabled="true"]') || !node.checkVisibility({ visibilityProperty: true })) continue
       // One control of each kind is enough: "Edit this", "Edit that".
       const kind = [node.className, name.split(' ')[0]].join()
-      if (!found.has(kind)) found.set(kind, { node, name, isSearch })
+      const how = isSearch ? 'typing into' : node.matches('button') ? 'a click on' : 'Enter on'
+      // Of the buttons with a menu, the last one in a row is the nearest to the edge of the window.
+      const isBetter = found.has(kind) && node.matches('[aria-haspopup]') &&
+        node.getBoundingClientRect().right > found.get(kind).node.getBoundingClientRect().right
+      if (!found.has(kind) || isBetter) found.set(kind, { node, name, how })
     }
     return found
   }`
 
-/** Everything that is visible, except the text in fields and messages, which appear after anything. */
+/**
+ * Everything that is visible, except the text in fields and messages, which appear after anything. What a choice does
+ * to its own mark doesn't count either, so that part can be left out.
+ */
 const LOOK = `
   // A busy computer rarely draws, so waiting for a time isn't enough.
   const drawn = () => new Promise(done => requestAnimationFrame(() => setTimeout(done, 40)))
   const PLACES = ['${LIVE_PAGE}', '#sidebar', '#titlebar', '.menu', '.modal', '.palette'].join()
+  let leftOut = null
   const look = () => [...document.querySelectorAll(PLACES)].map(place => place.innerText + [place, ...place.querySelectorAll('*')].map(
-    node => [...node.attributes].filter(({ name }) => name !== 'style').map(({ value }) => value).join()
+    node => leftOut?.contains(node) ? '' : [...node.attributes].filter(({ name }) => name !== 'style').map(({ value }) => value).join()
   ).join()).join()
+  // The end of the page's entrance would be taken for an answer.
+  const endEntrance = () => {
+    for (const page of document.querySelectorAll('${LIVE_PAGE}')) page.dataset.state = 'shown'
+    for (const panel of document.querySelectorAll('.page__panel--rising')) panel.classList.remove('page__panel--rising')
+  }
   const whenStill = async () => {
+    endEntrance()
     let last = look()
     for (let tries = 0; tries < 50; tries++) {
       await drawn()
@@ -55,6 +71,12 @@ const LOOK = `
     return false
   }`
 
+/** Resolves once the page has drawn everything that it shows at first, and asked for it. */
+export const WHEN_STILL = `(async () => {
+  ${LOOK}
+  await whenStill()
+})()`
+
 export const LIST_KINDS = `(() => {
   ${FIND_CONTROLS}
   return [...findControls().keys()]
@@ -63,24 +85,40 @@ export const LIST_KINDS = `(() => {
 /** Null if there is no such control any more. */
 export function tryScript(kind: string): string {
   return `(async () => {
+    const { router } = await import('/page.js')
     ${LOOK}
     await ${CLOSE_LAYERS}
-    const before = await whenStill()
+    await whenStill()
     ${FIND_CONTROLS}
     const control = findControls().get(${JSON.stringify(kind)})
     if (!control) return null
-    const { node, name, isSearch } = control
+    const { node, name, how } = control
+    const isSearch = how === 'typing into'
+    leftOut = node.closest('.segmented')
+    const choice = leftOut?.getAttribute('aria-label') ?? null
+    const before = look()
+    const press = () => {
+      if (how === 'a click on') node.click()
+      else node.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true }))
+    }
     const type = text => {
       node.value = text
       node.dispatchEvent(new Event('input', { bubbles: true }))
     }
+    // Nothing shows that a text was copied, or that the player has to fill in a field first.
+    let hasCopied = false
+    navigator.clipboard.writeText = async () => { hasCopied = true }
+    const movesFocus = () => ![node, document.body].includes(document.activeElement)
     node.focus()
     if (isSearch) type('${NONSENSE}')
-    else node.click()
-    const answered = await changesFrom(before)
+    else press()
+    const answered = await changesFrom(before) || hasCopied || movesFocus()
+    delete navigator.clipboard.writeText
     if (isSearch) type('')
     await whenStill()
     const lostFocus = []
+    const tooLarge = [...document.querySelectorAll('${DIALOG}, .menu')].some(({ offsetLeft, offsetTop, offsetWidth, offsetHeight }) =>
+      Math.min(offsetLeft, offsetTop) < 0 || offsetLeft + offsetWidth > innerWidth || offsetTop + offsetHeight > innerHeight)
     const noteFocus = (name, place = document.documentElement) => {
       const focused = document.activeElement
       if (!focused || focused === document.body || !place.contains(focused)) lostFocus.push(name)
@@ -107,6 +145,18 @@ export function tryScript(kind: string): string {
     }
     await whenStill()
     noteFocus(name)
-    return { name, isSearch, answered, isStuck: stuck !== null, lostFocus }
+    const forgets = node.matches('${KEPT_SWITCH}') && await isForgotten(node, name)
+    return { name, how, choice, answered, isStuck: stuck !== null, tooLarge, forgets, lostFocus }
+
+    // Whether the switch shows something else once the page has been opened again.
+    async function isForgotten(node, name) {
+      const shown = node.getAttribute('aria-checked')
+      const { id, params } = router.current()
+      await router.go(id, params)
+      const isSame = () => [...document.querySelectorAll('${LIVE_PAGE} [role="switch"]')].some(
+        other => nameOf(other) === name && other.getAttribute('aria-checked') === shown)
+      for (let tries = 0; tries < 50 && !isSame(); tries++) await drawn()
+      return !isSame()
+    }
   })()`
 }

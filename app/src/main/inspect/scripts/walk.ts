@@ -1,7 +1,8 @@
 /** Page scripts for the visit of a page. */
 import type { PageId } from '../../../shared/records/shell.js'
-import { CLOSE_LAYERS, LIVE_PAGE } from './page.js'
+import { CLOSE_LAYERS, END_TRANSITIONS, LIVE_PAGE } from './page.js'
 
+/** Reads what the keyboard and the pointer find on the open page. */
 export const PAGE_AUDIT = `(() => {
   const page = document.querySelector('${LIVE_PAGE}') ?? document.body
   const nameOf = node => node.getAttribute('aria-label') || node.textContent.trim().slice(0, 40) || node.className
@@ -15,7 +16,50 @@ export const PAGE_AUDIT = `(() => {
     const address = node.getAttribute('href') ?? ''
     return address.startsWith('#') && !document.getElementById(address.slice(1))
   })
-  return { hidden: hidden.map(nameOf), dead: dead.map(node => node.getAttribute('href')) }
+
+  const within = (node, other) => node.contains(other) || other.contains(node)
+  const places = new Map([page, ...page.querySelectorAll('*')].filter(({ scrollTop }) => scrollTop > 0).map(node => [node, node.scrollTop]))
+  const covered = focusable.filter(node => node.checkVisibility({ visibilityProperty: true })).flatMap(node => {
+    // Only what is in the middle of the window can't be covered by anything that floats at its edges.
+    const find = () => {
+      const { left, top, width, height } = node.getBoundingClientRect()
+      return document.elementFromPoint(left + width / 2, top + height / 2)
+    }
+    if (getComputedStyle(node).pointerEvents === 'none' || within(node, find() ?? node)) return []
+    node.scrollIntoView({ block: 'center', behavior: 'instant' })
+    const front = find()
+    return !front || within(node, front) || node.labels?.[0]?.contains(front) ? [] : [nameOf(node) + ' by .' + front.getAttribute('class')]
+  })
+  page.scrollTop = 0
+  for (const [node, top] of places) node.scrollTop = top
+
+  const before = document.activeElement
+  const kinds = new Map([...focusable, ...document.querySelectorAll('#sidebar button, #titlebar button')].map(node => [node.className, node]))
+  const lookOf = node => {
+    ${END_TRANSITIONS}
+    const { outlineStyle, outlineColor, boxShadow, borderColor, backgroundColor } = getComputedStyle(node)
+    return [outlineStyle, outlineColor, boxShadow, borderColor, backgroundColor].join()
+  }
+  const unmarked = [...kinds.values()].filter(node => {
+    // The knob of a slider shows it, and can't be read.
+    if (node.matches('[type="range"]')) return false
+    before?.blur()
+    const look = lookOf(node)
+    node.focus({ preventScroll: true })
+    const isSame = node.matches(':focus-visible') && lookOf(node) === look
+    node.blur()
+    return isSame
+  })
+  before?.focus({ preventScroll: true })
+
+  return {
+    hidden: hidden.map(nameOf),
+    dead: dead.map(node => node.getAttribute('href')),
+    covered,
+    unmarked: unmarked.map(nameOf),
+    jumping: focusable.filter(({ tabIndex }) => tabIndex > 0).map(nameOf),
+    isFixed: page.scrollHeight > page.clientHeight + 1 && !/auto|scroll/.test(getComputedStyle(page).overflowY),
+  }
 })()`
 
 /**
