@@ -279,8 +279,11 @@ describe('the game logs', () => {
     const next: typeof notes = await import(
       `${import.meta.resolve('#app/main/services/logs/crash-notes.js')}?next`
     )
-    assert(next.isInnocent(id, lamp?.fileName ?? ''), 'the next launcher knows it, too')
+    assert(next.isInnocent(id, lamp?.fileName ?? '', Date.now()), 'the next launcher knows it, too')
     logs.noteGoodEnd(id)
+    assert.deepEqual(await suspects(), ['hat'], 'for the crash that was searched for')
+    const later = new Date(Date.now() + 60_000)
+    utimesSync(file, later, later)
     assert.deepEqual(await suspects(), ['lamp', 'hat'])
     logs.noteSearch({ instanceId: id, outcome: 'not-mods', candidates })
     writeFileSync(file, `Exception in thread "main" java.lang.Error: provided by 'lamp'`)

@@ -8,8 +8,16 @@ interface CrashNotes {
   version: 1
   /** Logs of games that are known to have crashed. Some of them simply break off. */
   crashes: string[]
-  /** For each instance, the file names of the mods without which its game also crashed. */
-  innocent: Record<string, string[]>
+  /** What the latest search has cleared in each instance. */
+  innocent: Record<string, Cleared>
+}
+
+/** Mods without which the game also crashed. */
+interface Cleared {
+  /** Their file names. */
+  files: string[]
+  /** Since the game has run well again, another reason may have come. In ms since the epoch. */
+  until: number | null
 }
 
 /** The launcher keeps fewer logs than this. */
@@ -27,13 +35,20 @@ export function isOfCrash(file: string): boolean {
   return notes()?.data.crashes.includes(file) === true
 }
 
-/** Without any files, its mods are as suspicious as ever. */
-export function noteInnocent(instanceId: string, files?: readonly string[]): void {
-  notes()?.patch({ innocent: { [instanceId]: files ? [...files] : undefined } })
+export function noteInnocent(instanceId: string, files: readonly string[]): void {
+  notes()?.patch({ innocent: { [instanceId]: { files: [...files], until: null } } })
 }
 
-export function isInnocent(instanceId: string, file: string): boolean {
-  return notes()?.data.innocent[instanceId]?.includes(file) === true
+/** Whatever crashes the game from now on, all its mods are suspicious again. */
+export function noteGoodEnd(instanceId: string): void {
+  const cleared = notes()?.data.innocent[instanceId]
+  if (cleared?.until === null) notes()?.patch({ innocent: { [instanceId]: { until: Date.now() } } })
+}
+
+/** `at` is the time of the crash. */
+export function isInnocent(instanceId: string, file: string, at: number): boolean {
+  const { files = [], until = null } = notes()?.data.innocent[instanceId] ?? {}
+  return files.includes(file) && (until === null || at < until)
 }
 
 /** Undefined as long as another program holds the file: a crash can be explained without it. */

@@ -42,6 +42,7 @@ import { serverModsIn, setupOf } from './setup.js'
 import { FileTail } from './tail.js'
 
 export { on, pushGameLine, pushLines, recent } from './buffer.js'
+export { noteGoodEnd } from './crash-notes.js'
 export { currentLog, listFiles, readTail, resolveLogPath } from './files.js'
 export { memoryOf } from './setup.js'
 
@@ -82,12 +83,7 @@ export function noteSearch({
   outcome,
   candidates,
 }: Pick<BisectStatus, 'instanceId' | 'outcome' | 'candidates'>): void {
-  noteInnocent(instanceId, outcome === 'not-mods' ? candidates.map(({ file }) => file) : undefined)
-}
-
-/** Call it when a game has ended well. If the next one crashes, its mods are as suspicious as ever. */
-export function noteGoodEnd(instanceId: string): void {
-  noteInnocent(instanceId)
+  noteInnocent(instanceId, outcome === 'not-mods' ? candidates.map(({ file }) => file) : [])
 }
 
 /**
@@ -176,10 +172,11 @@ export async function analyse(
   const path = chosen && !isOfLauncher(chosen) ? chosen : await latestCrash(instanceId)
   if (path !== undefined && hasCrashed) noteCrash(path)
   const lines = path === undefined ? gameLines(instanceId) : await linesToAnalyse(instanceId, path)
+  const at = path === undefined ? Date.now() : (await describe(instanceId, path))?.modified
   const found = await listMods(instanceId).catch(() => [])
   const listed = found.map(mod => ({
     ...mod,
-    isInnocent: isInnocent(instanceId, mod.fileName),
+    isInnocent: isInnocent(instanceId, mod.fileName, at ?? Date.now()),
   }))
   const serverMods = serverModsIn(instanceId)
   const isCrash = hasCrashed || (path !== undefined && isOfCrash(path))
@@ -190,7 +187,6 @@ export async function analyse(
   })
   const meta = metaOf(instanceId, listed.filter(({ enabled }) => enabled).length, setup.mods > 1)
   if (path === undefined) return { ...analysis, source: LIVE_LOG, meta }
-  const at = (await describe(instanceId, path))?.modified
   return { ...analysis, source: basename(path), file: path, ...(at && { at }), meta }
 }
 
