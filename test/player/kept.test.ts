@@ -154,12 +154,14 @@ test('quitting ends the game, and the launcher waits for that', {
   assert.equal(await until(() => game.signalCode), 'SIGTERM')
 })
 
-test('players who lose their settings still find the worlds of the last game', async () => {
+test('a change is kept if the player quits right after it, and whoever loses all settings finds the worlds of the last game', async () => {
   await start({ ...SETUP_DONE, minecraft: { useInstanceGameDir: false } })
   const folders = async () => (await launcher.ask('instances:list')).list.map(({ gameDir }) => gameDir)
   const before = await folders()
   mkdirSync(join(before[0] ?? '', 'logs', 'launcher'), { recursive: true })
+  await launcher.ask('settings:patch', { minecraft: { autoConnect: 'last.example' } })
   await launcher.stop()
+  assert.match(readFileSync(join(dataDir, 'settings.json'), 'utf8'), /last\.example/)
   writeFileSync(join(dataDir, 'settings.json'), '')
   await start()
   assert.deepEqual(await folders(), before)

@@ -195,12 +195,24 @@ test('several changes at the same moment are written together', async () => {
 
 test('a change during a write is written, too', async () => {
   const store = openStore()
-  for (let change = 1; change <= 50; change += 1) {
-    store.records = [{ id: 'a', token: `${change}` }]
-    await new Promise(setImmediate)
+  let change = () => {
+    store.records = [{ id: 'a', token: 'late' }]
   }
+  SecureStore.register('busy', {
+    available: () => true,
+    decrypt: text => text,
+    // A write begins with this.
+    encrypt(text) {
+      queueMicrotask(change)
+      change = () => {}
+      return text
+    },
+  })
+  store.setCipher('busy')
+  store.records = [{ id: 'a', token: 'early' }]
+  await store.save()
   await store.saved()
-  assert.equal(openStore().records[0]?.token, '50')
+  assert.equal(openStore().records[0]?.token, 'late')
 })
 
 test('a failed write is reported and tried again, and the old file stays', () => {
