@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { networkInterfaces, tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { after, describe, type TestContext, test } from 'node:test'
 import {
@@ -28,10 +28,15 @@ const options: LaunchOptions = {
   headless: true,
 }
 
-test('the browser contacts nobody by itself', { skip: !findBrowser() && 'No browser here' }, async () => {
+const isOnline = Object.values(networkInterfaces()).some(places => places?.some(({ internal }) => !internal))
+
+test('the browser contacts nobody by itself', {
+  skip: !(findBrowser() && isOnline) && 'No browser here, or one that doesn’t even try without a network',
+}, async t => {
   const log = join(folder, 'requests.json')
   for (const [name, value] of browserSwitches()) addSwitch(name, value)
   const browser = launchBrowser({ ...options, switches: [`--log-net-log=${log}`] })
+  t.after(() => browser.close())
   await browser.page
   // What it asks for at every start: the accounts of its web pages, and its own parts.
   const read = () => readFileSync(log, { encoding: 'utf8', flag: 'a+' })
