@@ -19,7 +19,7 @@ import { afterEach, beforeEach, describe, it, mock } from 'node:test'
 import { setImmediate } from 'node:timers/promises'
 import { Worker } from 'node:worker_threads'
 import { JsonStore, type JsonStoreOptions } from '#app/main/services/json-store.js'
-import { unreadable as damagedFiles } from '#app/main/services/store-file.js'
+import { unreadable as damagedFiles, saveAll, saveOnExit } from '#app/main/services/store-file.js'
 import { logger } from '#app/main/util/logger.js'
 import { remove } from '../../remove.js'
 
@@ -305,6 +305,18 @@ describe('a document kept in a file', () => {
     rmSync(join(folder, 'records'))
     mock.timers.tick(15_000)
     assert.deepEqual(onDisk(), { ...defaults, name: 'Kotipelto' })
+  })
+
+  it('is saved on exit even if something else can’t be', () => {
+    saveOnExit({
+      flush() {
+        throw new Error('The disk is full')
+      },
+    })
+    const store = open()
+    store.patch({ name: 'Saved' })
+    saveAll()
+    assert.deepEqual(onDisk(), { ...defaults, name: 'Saved' })
   })
 
   it('writes several changes together, a fixed time after the first', async () => {

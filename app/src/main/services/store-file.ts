@@ -56,15 +56,26 @@ export function saveOnExit(store: Store): void {
 /** Writes everything that is still only in memory, before the launcher exits. */
 export function saveAll(): void {
   isLastTry = true
-  for (const store of stores) store.flush()
+  flushAll()
   isLastTry = false
+}
+
+/** Whatever one store can't do, the others still save the player's data. */
+function flushAll(): void {
+  for (const store of stores) {
+    try {
+      store.flush()
+    } catch (error) {
+      log.warn(`Something could not be saved: ${messageOf(error)}`)
+    }
+  }
 }
 
 function tryAgainLater(): void {
   clearTimeout(secondTry)
   secondTry = setTimeout(() => {
     isSecondTry = true
-    for (const store of stores) store.flush()
+    flushAll()
     isSecondTry = false
   }, TRY_AGAIN_MS).unref()
 }
@@ -111,7 +122,11 @@ export class StoreFile {
    */
   read(): unknown {
     // Some editors begin files with a byte-order mark, which the parser refuses.
-    return JSON.parse(readNeeded(this.path).toString().replace(/^\uFEFF/, ''))
+    return JSON.parse(
+      readNeeded(this.path)
+        .toString()
+        .replace(/^\uFEFF/, ''),
+    )
   }
 
   /**
