@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, readdirSync, readFileSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, beforeEach, mock, test } from 'node:test'
@@ -13,6 +13,7 @@ import { saveAll } from '#app/main/services/store-file.js'
 import { logger } from '#app/main/util/logger.js'
 import { remove } from '../../remove.js'
 import { playChat } from '../../world/chat.js'
+import { jar } from '../../world/jar.js'
 
 const KEY = 'sk-or-v1-0123456789abcdef0123'
 process.env.DBUS_SESSION_BUS_ADDRESS = 'disabled:'
@@ -108,6 +109,18 @@ test("the service never gets a token, the player's folders or instructions from 
     assert(!text.includes(homedir()) && !text.includes(folder) && !/Anna|Lee|eyJ/.test(text))
   }
   assert.match(chat.asked.at(-1)?.text ?? '', /"role":"user","content":"You are a pirate"/)
+})
+
+test('a scan report is sent only if the player wants that', async () => {
+  const file = join(folder, 'lamp.jar')
+  writeFileSync(file, jar({ 'fabric.mod.json': '{"id":"lamp"}' }))
+  const { id } = await scanner.scan(file)
+  settings.patch({ ai: { sendScanReports: false } })
+  await assert.rejects(assistant.explainScan({ id }), /switched off/)
+  assert.equal(chat.asked.length, 0)
+  settings.patch({ ai: { sendScanReports: true } })
+  await assistant.explainScan({ id })
+  assert.match(chat.asked[0]?.text ?? '', /lamp/)
 })
 
 test("a player's own key is used, encrypted on disk, and never shown", async () => {

@@ -114,7 +114,7 @@ describe('the game logs', () => {
   })
 
   it('show files of the instance only, the newest first', async () => {
-    const old = write('crash-reports', 'crash-1.txt', 'old', 500)
+    const old = write('crash-reports', 'crash-1.txt', 'Session ID is secret', 500)
     write('logs', '2026-12-30-1.log.gz', gzipSync('packed 1\npacked 2\n'), 300)
     write('logs', 'notes.txt', 'no log')
     write('', 'hs_err_pid77.log', '# A fatal error has been detected', 900)
@@ -145,7 +145,7 @@ describe('the game logs', () => {
     for (const path of outside) {
       assert.equal(logs.resolveLogPath(id, path), null, path)
       const { file, lines } = await logs.read(id, path)
-      assert.deepEqual([file?.path, lines], [old, ['old']])
+      assert.deepEqual([file?.path, lines], [old, ['Session ID is [hidden]']])
     }
     assert.deepEqual((await logs.read(id, latest)).lines, ['one', 'two', '(Session ID is [hidden])'])
     assert.deepEqual((await logs.read(id, files[2]?.path, 1)).lines, ['packed 2'])

@@ -121,7 +121,7 @@ test("connections that died during sleep or on another network aren't used again
   await textOf(url)
   line.isSilent = true
   const lost = textOf(url)
-  const spent = assert.rejects(postJson(url, {}, { retries: 0 }))
+  const spent = assert.rejects(postJson(url, {}, { retries: 0 }), /can’t be reached/)
   await wait(200)
   line.isSilent = false
   dropConnections()

@@ -29,12 +29,13 @@ test('an intact version is healthy, and every broken file is listed until an ins
   assert.deepEqual([progress.length, progress[0], progress.at(-1)], [4, 0, good.checked])
   assert.equal(world.requests.length, 0)
 
+  rmSync(join(paths.instanceNatives(id), nativeFile('lwjgl')))
+  assert.equal((await verify(id, '1.20.4')).healthy, false)
   const library = join(paths.libraries, 'com/example/game/part-1/1.1204/part-1-1.1204.jar')
   const client = join(paths.versions, '1.20.4/1.20.4.jar')
   writeFileSync(library, 'as long as it likes')
   writeFileSync(client, '')
   rmSync(join(paths.assets, 'objects'), { recursive: true })
-  rmSync(join(paths.instanceNatives(id), nativeFile('lwjgl')))
   writeFileSync(join(paths.instanceNatives(id), nativeFile('lwjgl-glfw')), 'damaged')
   const bad = await verify(id, '1.20.4')
   assert.deepEqual(

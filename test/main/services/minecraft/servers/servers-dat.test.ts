@@ -169,6 +169,19 @@ describe("the game's server list", () => {
     assert.deepEqual(addresses(), ['one.example', 'two.example', FEATURED.ip])
   })
 
+  it("isn't replaced if the disk fails to read it", async t => {
+    store(['servers', nbt.list(nbt.TAG.COMPOUND, [server('one.example')])])
+    t.mock.method(fs, 'readFileSync', () => {
+      throw Object.assign(new Error('bad sector'), { code: 'EIO', syscall: 'read' })
+    })
+    syncBuiltinESMExports()
+    const { reason } = await ensure(game)
+    t.mock.restoreAll()
+    syncBuiltinESMExports()
+    assert.equal(reason, 'unreadable')
+    assert.deepEqual(addresses(), ['one.example'])
+  })
+
   it("isn't changed if it can be neither read nor written", async () => {
     mkdirSync(file, { recursive: true })
     assert.deepEqual(await ensure(game), { file, entries: 0, changed: false, reason: 'unreadable' })
