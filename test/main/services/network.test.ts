@@ -1,7 +1,12 @@
 import assert from 'node:assert/strict'
+import { mkdtempSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { after, afterEach, before, describe, it, mock } from 'node:test'
 import * as network from '#app/main/services/network.js'
+import * as settings from '#app/main/services/settings.js'
 import { logger } from '#app/main/util/logger.js'
+import { remove } from '../../remove.js'
 import { until } from '../../until.js'
 import { startWorld, type World } from '../../world/file-server.js'
 
@@ -70,6 +75,34 @@ describe('the network status', () => {
     assert.equal((await network.check()).online, true)
     lateMs = 0
     isOtherFine = false
+  })
+
+  it('keeps large downloads waiting on a metered connection, if the player wants that', {
+    skip: process.platform !== 'linux' && 'plays the part of a Linux program',
+  }, async t => {
+    const folder = mkdtempSync(join(tmpdir(), 'pelto-metered-'))
+    const { PATH } = process.env
+    t.after(() => {
+      process.env.PATH = PATH
+      settings.get().flush()
+      remove(folder)
+    })
+    settings.init(folder)
+    writeFileSync(join(folder, 'busctl'), '#!/bin/sh\necho u 1\n', { mode: 0o755 })
+    process.env.PATH = `${folder}:${PATH}`
+    let told = 0
+    const stop = new AbortController()
+    const download = () =>
+      network.untilUnmetered(() => {
+        told += 1
+        stop.abort()
+      }, stop.signal)
+    settings.patch({ downloads: { pauseOnMetered: false } })
+    await download()
+    assert.equal(told, 0)
+    settings.patch({ downloads: { pauseOnMetered: true } })
+    await assert.rejects(download)
+    assert.equal(told, 1)
   })
 
   it('shares a running probe', async () => {
