@@ -66,6 +66,8 @@ test('the services get nothing that the player hasn’t agreed to', async () => 
     dataDir: join(home, 'PeltoLauncher'),
     settings: {
       general: { wizardCompleted: true },
+      // Whoever has just pressed Play is told all the same why no game opens.
+      notifications: { doNotDisturb: true },
       advanced: { discordClientId: DISCORD_APP },
       privacy: {
         identifyAccount: false,
@@ -114,10 +116,7 @@ test('the services get nothing that the player hasn’t agreed to', async () => 
   await launcher.reads('.play__sub', 'MC 26.2', LIMIT_MS)
   await launcher.click(PLAY)
   await launcher.reads('.toast', 'The game has crashed', LIMIT_MS)
-  // Not with the pointer: the message moves as soon as the one for a badge has gone.
-  await launcher.evaluate(
-    `[...document.querySelectorAll('.toast .btn')].find(node => node.innerText === 'What to try').click()`,
-  )
+  await launcher.clickButton('What to try')
   await launcher.waitFor(`document.querySelector('.modal:not([data-leaving]) .modal__foot')`)
   await launcher.evaluate(
     `[...document.querySelectorAll('.modal .btn')].find(node => node.innerText === 'Open the log').click()`,

@@ -148,9 +148,10 @@ function onLaunchEvent(event: LaunchEvent): void {
 }
 
 /** The launcher may quit before there is a page again. Then its next start tells the player. */
-function tellCrash({ instanceId, captureFile }: GameLog): void {
+function tellCrash(crash: GameLog | GameStoppedEvent): void {
+  const { instanceId, captureFile } = crash
   launch.noteCrash({ instanceId, captureFile })
-  void toasts.showCrash({ instanceId, captureFile })
+  void toasts.showCrash(crash)
   onceShown(() => launch.noteCrash(undefined))
 }
 

@@ -27,6 +27,8 @@ import { send } from './push.js'
 
 /** A new message about the search for a broken mod replaces the last one, which isn't true any more. */
 const SEARCH = 'search'
+/** A game that ends this soon has hardly opened, and the player who pressed Play still waits for it. */
+const OPENING_MS = 60_000
 
 /** For a start whose page has been closed meanwhile. */
 export function showFailedStart({ instanceId, error }: GameFailedEvent): void {
@@ -39,9 +41,10 @@ export function showFailedStart({ instanceId, error }: GameFailedEvent): void {
 }
 
 export async function showCrash(
-  { instanceId, captureFile }: GameLog,
+  crash: GameLog | GameStoppedEvent,
   title = 'The game has crashed',
 ): Promise<void> {
+  const { instanceId, captureFile } = crash
   const analysis = await logs.analyse(instanceId, captureFile, { hasCrashed: true }).catch(() => undefined)
   const name = instances.get(instanceId)?.name ?? 'The game'
   send('event:toast', {
@@ -50,6 +53,7 @@ export async function showCrash(
     message: analysis ? inShort(analysis) : `${name} closed unexpectedly. The log may say why.`,
     sticky: true,
     shake: true,
+    isAnswer: 'durationMs' in crash && crash.durationMs < OPENING_MS,
     actions: [
       {
         id: 'crash:analyse',
@@ -128,6 +132,7 @@ export function warnOfFlag(dir: string, { name, flag, blocked }: FlagNotice): vo
     message: blocked
       ? `${name} isn’t allowed on the servers, so it’s installed but switched off.`
       : `${name} is installed. Some servers don’t allow it: ask before you use it there.`,
+    isAnswer: true,
     shake: true,
     sticky: true,
     actions: [{ id: 'flagged-mod', label: 'Show file', path: join(dir, name) }],
@@ -178,6 +183,7 @@ export function showReplacedJava({ reason }: RuntimeResolution): void {
     kind: 'warn',
     title: 'Not the Java that you chose',
     message: reason,
+    isAnswer: true,
     // Long enough to reach the button.
     life: 8000,
     actions: [{ id: 'open:settings', label: 'Choose Java', payload: { section: 'java' } }],
@@ -321,6 +327,7 @@ export function warnOfUnsaved(error: Error): void {
     kind: 'error',
     title: 'Your changes can’t be saved',
     message: diskTrouble(error) ?? error.message,
+    isAnswer: true,
   })
 }
 
@@ -331,6 +338,7 @@ export function warnOfOldSignIn({ id, name, error }: RenewalRefusedEvent): void 
     kind: 'warn',
     title: `${name}’s sign-in couldn’t be renewed`,
     message: `${error} The game starts all the same, but servers may refuse you.`,
+    isAnswer: true,
     sticky: true,
     actions: [{ id: 'open:profile', label: 'Open profile' }],
   })

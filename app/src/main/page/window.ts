@@ -282,7 +282,8 @@ async function openLink(address: string): Promise<void> {
   try {
     await openExternal(address)
   } catch (error) {
-    send('event:toast', { kind: 'error', title: 'Couldn’t open the page', message: messageOf(error) })
+    const message = messageOf(error)
+    send('event:toast', { kind: 'error', title: 'Couldn’t open the page', message, isAnswer: true })
   }
 }
 

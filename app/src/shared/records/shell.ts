@@ -131,6 +131,8 @@ export interface ToastPayload {
   life?: number
   /** Set for routine messages. */
   silent?: boolean
+  /** It answers what the player has just done, so it also appears if they don't want to be disturbed. */
+  isAnswer?: boolean
   celebrate?: boolean
   shake?: boolean
   /** Replaces a visible notification with the same id. */
