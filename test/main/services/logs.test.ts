@@ -296,7 +296,7 @@ describe('the game logs', () => {
     const report = write(
       'crash-reports',
       'crash-1.txt',
-      `${banner}java.lang.Error: x\n\tat com.lantern.A.b(A.java:1)`,
+      `${banner}java.lang.Error: Session ID is secret\n\tat com.lantern.A.b(A.java:1)`,
       500,
     )
     write('logs', 'latest.log', '[09:00:00] [main/INFO]: Stopping!\n', 100)
@@ -306,6 +306,7 @@ describe('the game logs', () => {
       [report, 'lantern', MODS.length],
     )
     assert.match(logs.shareText(first), /Instance: Logs\n/)
+    assert.doesNotMatch(JSON.stringify(first), /secret/)
     const own = await logs.analyse(id, join(paths.logs, 'launcher.log'))
     assert.equal(own.file, report, 'the launcher’s own log says nothing about a crash')
 
