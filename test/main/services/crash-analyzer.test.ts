@@ -814,6 +814,7 @@ ${line('INFO', 'Stopping!')}`),
     const cases: [error: string, rule: string][] = [
       ['java.lang.NoClassDefFoundError: org/oil/Api', 'unmet-dependency'],
       ['java.lang.NoClassDefFoundError: net/minecraft/class_4587', 'mismatched-version'],
+      ['java.lang.NoClassDefFoundError: org/objectweb/asm/ClassVisitor', 'blocked-library'],
       ['java.lang.NoClassDefFoundError: Could not initialize class org.oil.Api', 'uncaught-exception'],
       [
         'java.lang.NoClassDefFoundError: org/oil/Api\nCaused by: java.lang.OutOfMemoryError: x',

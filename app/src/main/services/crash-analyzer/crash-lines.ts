@@ -1,5 +1,6 @@
 /** Finds the part of a log that is about the crash. The rest names mods that have nothing to do with it. */
 import { CRASH_BANNER } from './context.js'
+import { DAMAGED_JAVA } from './java-errors.js'
 
 export interface CrashLines {
   /** The error and its causes. */
@@ -27,7 +28,7 @@ const FATAL =
   /\bFATAL\]|Exception in thread "(?:main|(?:Render|Client|Server) thread)"|(?:has|Game) crashed|eported exception thrown|Encountered an unexpected exception|Failed to start|Incompatible mod|Missing or unsupported mandatory dependenc|(?:ERROR|FATAL)\].* duplicate mods?\b|ERROR\]: Out of memory\s*$|(?:ERROR|FATAL)\].*(?:failed to start because|Missing language \S+ version|needs language provider)|FormattedException|LoadingFailedException|ModLoadingException|find or load main class|Quilt Loader: Failed to load|^X Error of failed request|^java\.lang\.OutOfMemoryError: Java heap space/
 /** Java's last messages when it gives up. They have no time or thread, and may be in either output. */
 const JAVA_ENDS =
-  /fatal error has been detected by the Java|^# Problematic frame:|insufficient memory for the Java Runtime|Error occurred during initialization of (?:VM|boot layer)|Could not create the Java Virtual Machine|LinkageError occurred while loading main class|^Error: (?:(?:could not open|missing) `|(?:Invalid or corrupt|Unable to access) jarfile)/
+  /fatal error has been detected by the Java|^# Problematic frame:|insufficient memory for the Java Runtime|Error occurred during initialization of (?:VM|boot layer)|Could not create the Java Virtual Machine|LinkageError occurred while loading main class/
 /** Java reports this in the player's language; only the name of the class is always the same. */
 export const MAIN_CLASS_MISSING =
   /ClassNotFoundException: (?:net\.minecraft\.(?:client\.main\.Main|launchwrapper\.Launch)|net\.fabricmc\.loader\.\S*\.Knot\w*|cpw\.mods\.\S*Launcher)\b/
@@ -99,7 +100,7 @@ export function crashLinesIn(lines: readonly string[]): CrashLines | undefined {
   const entered = entries.findLastIndex(([line = '']) => WORLD_ENTERED.test(line))
   const latest = entries.slice(Math.max(0, entered))
   const isFatal = (entry: string[]) =>
-    entry.some(line => FATAL.test(line) || JAVA_ENDS.test(line) || MAIN_CLASS_MISSING.test(line))
+    entry.some(line => FATAL.test(line) || endsJava(line) || MAIN_CLASS_MISSING.test(line))
   const last = latest.findLastIndex(isFatal)
   const first = latest.find(isFirstFailure)
   if (first) return { trace: first, details: [], earlier: errorsIn(entries) }
@@ -119,7 +120,11 @@ export function closedAtError(lines: readonly string[]): boolean {
 
 /** Whether Java itself gave up, either at startup or while the game was running. */
 export function isEndOfJava({ trace }: CrashLines): boolean {
-  return trace.some(line => JAVA_ENDS.test(line))
+  return trace.some(endsJava)
+}
+
+function endsJava(line: string): boolean {
+  return JAVA_ENDS.test(line) || DAMAGED_JAVA.test(line)
 }
 
 /**

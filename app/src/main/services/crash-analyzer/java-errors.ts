@@ -5,7 +5,7 @@ import type { CrashLines } from './crash-lines.js'
 export const GRAPHICS_FULL = /GL_OUT_OF_MEMORY|\b1285\b.{0,20}out of memory|out of memory \(1285\)/i
 /** Java's own files are missing. */
 export const DAMAGED_JAVA =
-  /^Error: (?:(?:could not open|missing) `|(?:Invalid or corrupt|Unable to access) jarfile)/
+  /^Error: (?:dl failure |loading: |(?:could not open|missing) `|(?:Invalid or corrupt|Unable to access) jarfile)/
 export const OWN_CODE = /^(?:lib)?jvm\b/
 /** Java's messages that don't include the reason. */
 const PHRASES = /^(?:Error occurred during|Error: Could not create the Java|Error: A fatal exception)/

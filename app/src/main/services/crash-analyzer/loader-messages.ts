@@ -39,7 +39,7 @@ const NOW = /^\s*(?:Currently, |We have found )/
 const SENTENCES: readonly RegExp[] = [
   /\bFound a duplicate mod (\S+) at .+/,
   /\bMod ID: '[^']+', Requested by: '([^']+)'.*/,
-  /\bMod ([a-z]\S*) (?:requires|only supports|is incompatible with) .+/,
+  /\bMod ([a-z]\S*) (?:requires|only supports|conflicts with|is incompatible with) .+/,
   /(?<![\w-])([a-z][\w-]*) (?:requires|depends on|conflicts with|breaks) \{.+/,
   /\bmod .{1,80}\((\w[\w-]*)\) (?:requires mods |requires \[|does not wish to run in ).+/i,
   /\b(?:The mod|Mod) (\S+) \(.{1,80}?\) requires (?:mods |\[).+/,
@@ -52,7 +52,8 @@ const SENTENCES: readonly RegExp[] = [
 /** An id in brackets followed by a version, as in `'Lantern' (lantern) 1.2 …`, is always an installed mod. */
 const WITH_ID = /\(([a-z][a-z0-9_-]*)\) \S/
 /** Ids of other mods, as in `of mod 'Oil' (oil)`, `{oil @ [*]}` or `incompatible with oil 2`. */
-const OTHER_ID = /(?:[({]|incompatible with |\} on |only supports )([a-z][a-z0-9_-]*)(?:\)| |$)/g
+const OTHER_ID =
+  /(?:[({]|incompatible with |\} on |only supports |version of )([a-z][a-z0-9_-]*)(?:[),]| |$)/g
 
 const TWICE = /\bpresent in multiple files\b|\bduplicate mod\b|: \S+\.jar, \S+\.jar$/
 const FOREIGN = /\.jar\b.*\b(?:Fabric|Quilt|(?:Neo)?Forge|LiteLoader)\b/

@@ -95,6 +95,8 @@ const MISSING_CLASS = /\b(?:NoClassDefFoundError|ClassNotFoundException): L?([a-
 const CLASSES: readonly [name: RegExp, rule: string][] = [
   [/^(?:java|jdk|sun)\b/, 'jvm-start-failure'],
   [/^net.optifine\b/, 'optifine-conflict'],
+  // The mod loader itself needs these.
+  [/^(?:org.objectweb|joptsimple)\b/, 'blocked-library'],
   [
     /^(?:net.minecraft|com.mojang|net.minecraftforge|net.neoforged|cpw.mods|net.fabricmc.(?:api|loader)|org.lwjgl|org.joml|io.netty|com.google|org.apache|it.unimi)\b/,
     'mismatched-version',
