@@ -589,6 +589,8 @@ function culpritNote(run: BisectRun, culprit: string): string {
     found === label
       ? `${label} makes the game crash and stays off.`
       : `The reason is ${found}. ${label} stays off.`,
+    !haveWorked(run, run.needs[culprit] ?? []) &&
+      'It’s also possible that two of the mods that it needs clash.',
     'Worlds that need it lose what it has added.',
     files.length > 1 && `That goes for all its versions here: ${files.join(', ')}.`,
     names && `${names} can’t run without it and stays off, too.`,
@@ -598,6 +600,14 @@ function culpritNote(run: BisectRun, culprit: string): string {
   ]
     .filter(Boolean)
     .join(' ')
+}
+
+/** Whether a game with all these mods hasn't crashed. Two that clash only do so together. */
+function haveWorked({ history }: BisectRun, names: readonly string[]): boolean {
+  return (
+    names.length < 2 ||
+    history.some(({ crashed, tested }) => !crashed && names.every(name => tested.includes(name)))
+  )
 }
 
 /** Also names what the loader may have taken in an older version only because this mod insists on it. */

@@ -17,7 +17,7 @@ import * as instances from '../instances.js'
 import { isBlocking } from './flag-matcher.js'
 import { checkJarFlag } from './flags.js'
 import { makeModsFolder } from './folder.js'
-import { describe, startsLikeArchive } from './library.js'
+import { describe, startsLikeArchive, whyUnreadable } from './library.js'
 import { disabledForm, enabledForm, isDisabled, isModFile, withMark } from './names.js'
 import { stagingFolder } from './staging.js'
 
@@ -121,7 +121,9 @@ async function* placeAll(path: string, dir: string, onCopy: OnCopy): AsyncGenera
   if (!status) throw new Error('This file is no longer there.')
   if (!status.isFile()) throw new Error('This is a folder. Drop the mod files inside it instead.')
   // A virus scanner may still be reading a new download.
-  await untilReleased(path)
+  await untilReleased(path).catch(cause => {
+    throw new Error(whyUnreadable(cause), { cause })
+  })
   if (!startsLikeArchive(path))
     throw new Error('This isn’t a working mod file. Download it again from the mod’s own page.')
   if (/\.zip$/i.test(path)) yield* placeFromArchive(path, dir, onCopy)

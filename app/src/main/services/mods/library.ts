@@ -15,6 +15,8 @@ import type {
   ModStats,
 } from '../../../shared/records/mods.js'
 import { codeOf, messageOf } from '../../util/errors.js'
+import { diskTrouble } from '../../util/files.js'
+import { isHeld } from '../../util/held.js'
 import { Listeners } from '../../util/listeners.js'
 import { logger } from '../../util/logger.js'
 import { mapLimit } from '../../util/pool.js'
@@ -279,12 +281,14 @@ function isBeingWritten(file: string, { size, mtimeMs }: Status, cause: unknown)
   return size === 0 || startsLikeArchive(file)
 }
 
-function whyUnreadable(cause: unknown): string {
+/** Why a mod's file can't be read, and what the player can do. */
+export function whyUnreadable(cause: unknown): string {
   if (cause instanceof ZipError) return `${cause.message} Download the mod again.`
+  if (isHeld(cause)) return 'Another program is using this file. Close it, then try again.'
   const code = codeOf(cause)
   return code === 'EACCES' || code === 'EPERM'
     ? 'You’re not allowed to read this file. Check that it belongs to you.'
-    : messageOf(cause)
+    : (diskTrouble(cause) ?? messageOf(cause))
 }
 
 /** Whether a file begins like a ZIP archive. */
