@@ -174,7 +174,8 @@ test("a missing library is reported, and the version doesn't count as installed"
 
 test('native libraries that were missing or damaged are unpacked by the next install', async () => {
   const { id, game } = restart({ versions: ['1.8.9'] })
-  const [address = ''] = [...game.files.addresses()].filter(name => /natives.*\.jar$/.test(name))
+  const end = process.platform === 'win32' ? 'natives-windows.jar' : 'natives-linux.jar'
+  const address = [...game.files.addresses()].find(name => name.endsWith(end)) ?? ''
   world.route(address, { status: 404 })
   assert.equal((await installed(id, '1.8.9')).failed.length, 1)
   const some = nativesOf(id)
