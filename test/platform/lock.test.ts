@@ -28,6 +28,24 @@ test('a launcher that can’t be told about a second start keeps its lock', t =>
   assert.deepEqual(answers, [1], 'Windows lets the first launcher come to the front')
 })
 
+test('a launcher that ends leaves the lock to the one that has taken it over', t => {
+  const folder = mkdtempSync(join(tmpdir(), 'lock-'))
+  t.after(() => remove(folder))
+  const script = `
+    const { setDataFolder } = await import('#app/platform/folders.js')
+    const { requestLock } = await import('#app/platform/lock.js')
+    const [folder, file] = process.argv.slice(1)
+    setDataFolder(folder)
+    if (requestLock() !== 'ours') process.exit(1)
+    process.getBuiltinModule('node:fs').writeFileSync(file, '{"pid":1,"identity":"other","socket":""}')
+    process.exit()`
+  const file = join(folder, 'instance.lock')
+  const args = ['--input-type=module', '-e', script, folder, file]
+  const { status, stderr } = spawnSync(process.execPath, args, { encoding: 'utf8' })
+  assert.equal(status, 0, stderr)
+  assert.ok(existsSync(file))
+})
+
 test('a launcher that hangs isn’t taken for one that comes to the front', async t => {
   const name = `pelto-hangs-${process.pid}`
   const socket = process.platform === 'win32' ? `\\\\.\\pipe\\${name}` : join(tmpdir(), name)

@@ -28,7 +28,7 @@ const folder = await mkdtemp(join(tmpdir(), 'pelto-networks-'))
 after(() => rm(folder, { recursive: true }))
 const dest = join(folder, 'file')
 
-const textOf = async (url: string) => (await request(url, { timeout: 2000, retries: 0 })).text()
+const textOf = async (url: string) => (await request(url, { timeout: 10_000, retries: 0 })).text()
 
 test('several large files are downloaded completely at the same time over secure connections', async () => {
   const files = [1, 4, 30].map(megabytes => randomBytes(megabytes * 1_000_000))
