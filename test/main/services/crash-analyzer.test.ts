@@ -772,6 +772,15 @@ ${line('FATAL', 'Crash report saved to ./crash-reports/crash-1-fml.txt')}
         ['lantern'],
       ],
       [
+        crashReport(
+          'Mod loading error has occurred',
+          'net.minecraftforge.fml.LoadingFailedException: Loading errors encountered: [\n\tMod §elantern§r ist in mehreren Dateien: §6lantern-fabric-1.4.2+mc1.20.1.jar§r, §6b.jar§r\n]',
+        ),
+        'Mod lantern ist in mehreren Dateien: lantern-fabric-1.4.2+mc1.20.1.jar, b.jar',
+        'repeated-mods',
+        ['lantern'],
+      ],
+      [
         // The loader shows this message, and the player closes the window.
         gameLog(`${line('FATAL', 'Error during pre-loading phase')}
 net.minecraftforge.fml.ModLoadingException: Mod §elantern§r requires §6forge§r §o43.1.38 or above§r

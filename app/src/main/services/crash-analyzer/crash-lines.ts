@@ -25,7 +25,7 @@ const LOADER =
 
 /** Signs that the game itself has failed. Threads of mods may die without harm. */
 const FATAL =
-  /\bFATAL\]|Exception in thread "(?:main|(?:Render|Client|Server) thread)"|(?:has|Game) crashed|eported exception thrown|Encountered an unexpected exception|Failed to start|Incompatible mod|Missing or unsupported mandatory dependenc|(?:ERROR|FATAL)\].* duplicate mods?\b|ERROR\]: Out of memory\s*$|(?:ERROR|FATAL)\].*(?:failed to start because|Missing language \S+ version|needs language provider)|FormattedException|LoadingFailedException|ModLoadingException|find or load main class|Quilt Loader: Failed to load|^X Error of failed request|^java\.lang\.OutOfMemoryError: Java heap space/
+  /\bFATAL\]|Exception in thread "(?:main|(?:Render|Client|Server) thread)"|(?:has|Game) crashed|eported exception thrown|Encountered an unexpected exception|Failed to start|Incompatible mod|Missing or unsupported mandatory dependenc|(?:ERROR|FATAL)\].* [Dd]uplicate (?:mandatory )?mods?\b|ERROR\]: Out of memory\s*$|(?:ERROR|FATAL)\].*(?:failed to start because|Missing language \S+ version|needs language provider)|FormattedException|LoadingFailedException|ModLoadingException|find or load main class|Quilt Loader: Failed to load|^X Error of failed request|^java\.lang\.OutOfMemoryError: Java heap space/
 /** Java's last messages when it gives up. They have no time or thread, and may be in either output. */
 const JAVA_ENDS =
   /fatal error has been detected by the Java|^# Problematic frame:|insufficient memory for the Java Runtime|Error occurred during initialization of (?:VM|boot layer)|Could not create the Java Virtual Machine|LinkageError occurred while loading main class/

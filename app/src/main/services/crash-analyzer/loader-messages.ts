@@ -38,6 +38,7 @@ const NOW = /^\s*(?:Currently, |We have found )/
 /** Complaints in a single line of the log, each with the id of the mod that can't run. */
 const SENTENCES: readonly RegExp[] = [
   /\bFound a duplicate mod (\S+) at .+/,
+  /\bMod (\S+) .{1,80}: \S+\.jar, \S+\.jar$/,
   /\bMod ID: '[^']+', Requested by: '([^']+)'.*/,
   /\bMod ([a-z]\S*) (?:requires|only supports|conflicts with|is incompatible with) .+/,
   /(?<![\w-])([a-z][\w-]*) (?:requires|depends on|conflicts with|breaks) \{.+/,
