@@ -156,18 +156,26 @@ test('what happens while the window is closed is told once there is one again', 
   const game = join(dataDir, 'instances', 'pelto-smp', 'game')
   const options = {
     dataDir,
-    settings: { general: { wizardCompleted: true, closeToTray: true } },
-    env: { DBUS_SESSION_BUS_ADDRESS: 'disabled:' },
+    settings: {
+      general: { wizardCompleted: true, closeToTray: true },
+      advanced: { discordClientId: DISCORD_APP },
+    },
+    env: { DBUS_SESSION_BUS_ADDRESS: 'disabled:', PELTO_DISCORD_IPC_PREFIX: join(folder, 'discord-') },
   }
   mkdirSync(join(game, 'mods'), { recursive: true })
   const records = [{ id: 'Anna', uuid: 'Anna', name: 'Anna', accessToken: 'token of Anna' }]
   writeFileSync(join(dataDir, 'accounts.json'), JSON.stringify({ records }))
   order(game, 'wait 3000', 'err java.lang.OutOfMemoryError: Java heap space', 'exit 1')
   launcher = await startLauncher(options)
-  await launcher.ask('instances:update', 'pelto-smp', { version: '26.2' })
+  // Without a name of its own, a server is listed by its address.
+  await launcher.ask('servers:add', { address: SERVER })
+  await launcher.ask('instances:update', 'pelto-smp', { version: '26.2', autoConnect: SERVER })
   await launcher.reads('.play__sub', 'MC 26.2')
+  discord.activities.length = 0
   await launcher.click(PLAY)
   await launcher.reads('.play__label', 'Stop', LIMIT_MS)
+  await until(() => discord.activities.some(activity => String(activity?.details).startsWith('Playing')))
+  assert(!JSON.stringify(discord.activities).includes(SERVER))
   await launcher.click('[aria-label="Close"]')
   await until(() => readFileSync(join(dataDir, 'launches.json'), 'utf8').includes('crash'))
   await launcher.stop()
