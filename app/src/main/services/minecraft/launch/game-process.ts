@@ -119,6 +119,8 @@ export async function startGame(spec: LaunchSpec, check = () => {}): Promise<Gam
     })
     if (child.pid === undefined) throw (await once(child, 'error'))[0]
   } catch (error) {
+    // If the game folder has just gone, the system reports the program as missing.
+    check()
     // The next start looks for another one.
     java.invalidate()
     throw startFailure(error, program)
