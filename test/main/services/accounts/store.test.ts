@@ -4,7 +4,12 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, beforeEach, test } from 'node:test'
 import * as accounts from '#app/main/services/accounts/index.js'
-import { type SignedInAccount, updateAccount, upsertAccount } from '#app/main/services/accounts/store.js'
+import {
+  type SignedInAccount,
+  selectIfNeeded,
+  updateAccount,
+  upsertAccount,
+} from '#app/main/services/accounts/store.js'
 import { paths } from '#app/main/services/paths.js'
 import { SecureStore } from '#app/main/services/secure-store/index.js'
 import * as settings from '#app/main/services/settings.js'
@@ -30,6 +35,7 @@ test('the first account is active until another one is chosen or it is removed',
   for (const id of ['a', 'b', 'c']) upsertAccount(signedIn(id))
   const events: string[] = []
   const off = accounts.on(({ type }) => events.push(type))
+  selectIfNeeded('c')
   assert.equal(accounts.active()?.id, 'a')
   assert.equal(accounts.setActive('b').active?.name, 'Player b')
   assert.equal(accounts.remove('b').activeId, 'a')
