@@ -8,6 +8,8 @@ import type { Context } from './context.js'
 import { settings, store } from './state.js'
 
 const UPDATE_LIFE = 12_000 // ms
+/** Each message replaces the last one, which isn't true any more. */
+const id = 'update'
 
 type UpdateState = Partial<Pick<UpdaterState, 'status' | 'update'>>
 
@@ -35,7 +37,7 @@ export function announceUpdate(state: Partial<UpdaterState>, wasDownloading: boo
   if (news) ui.notifyDurable(news)
   offerUpdate(state, { isNews: !wasDownloading })
   if (state.status === 'error' && wasDownloading) {
-    toast.error('Couldn’t download the update', state.error ?? 'Try again later.')
+    toast.error('Couldn’t download the update', state.error ?? 'Try again later.', { id })
   }
 }
 
@@ -44,13 +46,14 @@ function showDownload(): void {
   toast.info(
     'The update is on its way',
     'You’ll get a message when it’s ready, or if it can’t be downloaded.',
+    { id },
   )
 }
 
 /** Shows a toast about a new version, with a button for the next step. */
 function offerUpdate(state: UpdateState, options: { isNews?: boolean } = {}): void {
   const news = updateNews(state)
-  if (news) toast.show({ ...news, message: esc(news.message), life: UPDATE_LIFE, ...options })
+  if (news) toast.show({ ...news, id, message: esc(news.message), life: UPDATE_LIFE, ...options })
 }
 
 /** Undefined when there is none. */
