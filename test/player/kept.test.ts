@@ -143,14 +143,18 @@ test('a game that has outlived its launcher is watched, and the window stays ope
   for (const end = Date.now() + 20_000; !isHidden(); await sleep(50)) assert.ok(Date.now() < end)
 })
 
-test('quitting ends the game, and the launcher waits for that', {
+test('quitting ends the game, and its play time is kept', {
   skip: process.platform === 'win32' && 'needs a program that sleeps',
 }, async t => {
   const game = leaveGame(t)
+  const hour = 3_600_000
+  const open = { instanceId: 'pelto-smp', startedAt: Date.now() - hour, seenAt: Date.now(), playedMs: hour }
+  writeFileSync(join(dataDir, 'stats.json'), JSON.stringify({ open }))
   await start(SETUP_DONE)
   await launcher.waitFor(`pelto.invoke('play:status').then(({ running }) => running)`)
   await launcher.stop()
   assert.equal(existsSync(join(dataDir, 'launches.json')), false)
+  assert.ok(JSON.parse(readFileSync(join(dataDir, 'stats.json'), 'utf8')).totalPlaytimeMs >= hour)
   assert.equal(await until(() => game.signalCode), 'SIGTERM')
 })
 
