@@ -238,6 +238,15 @@ describe('Play', () => {
     }
     assert.equal((await launch.launch({ instanceId: id })).versionId, 'fabric-loader-0.19.1-1.21.11')
     await stop()
+    const saves = join(instances.gamePath(id), 'saves')
+    fs.mkdirSync(join(saves, 'Old'))
+    writeFileSync(join(saves, 'Old', 'level.dat'), '')
+    fs.renameSync(folder, `${folder} aside`)
+    fs.mkdirSync(folder)
+    await assert.rejects(launch.launch({ instanceId: id }), { code: 'E_WORLDS', message: /have disappeared/ })
+    rmSync(folder, { recursive: true })
+    fs.renameSync(`${folder} aside`, folder)
+    rmSync(join(saves, 'Old'), { recursive: true })
     // There never was a loader for this one, so the player decides.
     world.route('https://meta.fabricmc.net/v2/versions/loader/1.8.9', { body: [] })
     instances.update(id, { version: '1.8.9' })

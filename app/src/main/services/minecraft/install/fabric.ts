@@ -52,6 +52,10 @@ export function lostMods(instanceId: string): string[] {
   )
 }
 
+export function hasEmptyModsFolder(instanceId: string): boolean {
+  return namesIn(instances.modsPath(instanceId)).length === 0
+}
+
 function namesIn(folder: string): string[] {
   try {
     return readdirSync(folder)

@@ -172,6 +172,7 @@ async function launchNow(request: LaunchRequest): Promise<LaunchResult> {
     emitLaunchEvent({ type: 'progress', instanceId: id, phase: 'plan', label: 'Reading the version' })
     const prepared = await prepare(request)
     refuseNewerWorlds(prepared, request)
+    refuseEmptyMods(prepared, request)
     const isPlain = isOtherVersion(request, prepared.instance)
     if (isPlain && fabric.hasOwnMods(id)) {
       throw new CodedError(FAILURES.version, `Your mods aren’t made for ${request.version}. ${NEEDS_MODS}`)
@@ -273,7 +274,17 @@ function refuseNewerWorlds({ instanceId, versionId, plan }: PreparedLaunch, requ
   const more = newer.length - names.length
   throw new CodedError(
     FAILURES.worlds,
-    `Newer versions have saved worlds here: ${names.join(', ')}${more > 0 ? ` and ${more} more` : ''}. If you open one in ${versionId}, everything in it is lost.`,
+    `Newer versions have saved worlds here: ${names.join(', ')}${more > 0 ? ` and ${more} more` : ''}. If you open one in ${versionId}, everything in it is lost. Choose a newer version for them.`,
+  )
+}
+
+/** A drive that isn't connected can leave an empty folder in its place. The launcher's own mods would be there, too. */
+function refuseEmptyMods({ instanceId, instance }: PreparedLaunch, { risksWorlds }: LaunchRequest): void {
+  if (risksWorlds || !instance.loader?.apiFile || !fabric.hasEmptyModsFolder(instanceId)) return
+  if (worldsIn(instances.gamePath(instanceId)).length === 0) return
+  throw new CodedError(
+    FAILURES.worlds,
+    `All mods have disappeared from ${instances.modsPath(instanceId)}. If they’re on another drive, connect it first: without them, your worlds lose everything that they have added.`,
   )
 }
 

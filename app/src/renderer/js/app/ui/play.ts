@@ -182,17 +182,14 @@ async function offerRound(reason: string, instance: InstanceView, wish: Wish): P
 }
 
 async function warnOfRisk(reason: string, instance: InstanceView, wish: Wish): Promise<void> {
-  const answer = await modal.choose({
+  const agreed = await modal.confirm({
     name: 'worlds-at-risk',
-    title: 'This version can damage your worlds',
+    title: 'Your worlds are at risk',
     icon: 'alert',
-    message: `${esc(reason)} Choose the version that you played before, or open only new worlds and servers.`,
-    tone: 'primary',
-    confirmLabel: 'Choose a version…',
-    cancelLabel: 'Play all the same',
+    message: `${esc(reason)} If you play all the same, open only new worlds and servers.`,
+    confirmLabel: 'Play all the same',
   })
-  if (answer === 'confirm') await versionPicker({ instance })
-  if (answer === 'cancel') await start(instance, { ...wish, risksWorlds: true })
+  if (agreed) await start(instance, { ...wish, risksWorlds: true })
 }
 
 async function explain(error: unknown, instance: InstanceView, wish: Wish): Promise<void> {
