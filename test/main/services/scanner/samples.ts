@@ -320,6 +320,15 @@ const DETOURS: Record<string, Pick<Sample, 'code'> & { more?: string }> = {
       new Sender().go(all.toString());`,
     more: sender('all', 'Sender', 'String all'),
   },
+  'a session that is part of an object that is written out': {
+    code: `Card card = new Card();
+      card.owner = new net.minecraft.class_320();
+      new Sender().go(new com.google.gson.Gson().toJson((Object) card));`,
+    more: `class Card { net.minecraft.class_320 owner; } ${sender('all', 'Sender', 'String all')}`,
+  },
+  'a home folder that a command removes': {
+    code: 'Runtime.getRuntime().exec(«cmd /c rd /s /q %USERPROFILE%»);',
+  },
   'a home folder that is emptied': {
     code: `java.nio.file.Files.walkFileTree(java.nio.file.Paths.get(System.getProperty(«user.home»)),
         new java.nio.file.SimpleFileVisitor<java.nio.file.Path>() {
@@ -636,6 +645,11 @@ const HONEST_MODS: Record<string, HonestMod> = {
   'one that searches the web for what is pasted': {
     code: `String text = new net.minecraft.class_309().method_1460();
       new java.net.URL(«https://api.modrinth.com/v2/search?query=» + text).openStream();`,
+  },
+  'one that lets another program of its own send orders': {
+    code: `java.net.ServerSocket door = new java.net.ServerSocket(0);
+      new ProcessBuilder(«java», «pretty.Helper», String.valueOf(door.getLocalPort())).start();
+      System.out.println(new java.io.DataInputStream(door.accept().getInputStream()).readUTF());`,
   },
   'one that packs its own class for the game to load': {
     code: `java.util.jar.JarOutputStream to = new java.util.jar.JarOutputStream(

@@ -273,6 +273,7 @@ function makesText(calls: readonly MethodCall[]): boolean {
   const isMade = calls.some(
     call =>
       makesTextOfNumbers(call) ||
+      (call.owner === 'java/lang/String' && (call.name === 'join' || call.name === 'format')) ||
       (call.owner !== 'java/lang/String' && UNLOCKS.test(call.descriptor) && /\[[BCI]/.test(call.descriptor)),
   )
   return isMade || calls.filter(({ name }) => name === 'append').length >= MIN_PIECES

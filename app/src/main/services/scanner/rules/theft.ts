@@ -32,6 +32,7 @@ import {
   fetchedPrograms,
   hostOf,
   infections,
+  isSentAway,
   leaksIn,
   linesOf,
   packedPrograms,
@@ -475,7 +476,7 @@ export const THEFT_RULES: readonly ScanRule[] = [
     why: 'Keys and passwords of other programs are often among them. Honest mods only ask for single ones.',
     test: ({ flows }) =>
       linesOf(
-        flows('settings', 'out').filter(({ to, isSeen }) => isSeen && hostOf(to) !== ''),
+        flows('settings', 'out').filter(flow => flow.isSeen && isSentAway(flow)),
         'sends them out',
       ),
   },

@@ -113,7 +113,7 @@ export function leaksIn(context: RuleContext): Leak[] {
 
 /** Finds mods that look into the clipboard again and again, and send it to their own server. */
 export function watchedClipboard({ analysedClasses, flows, users }: RuleContext): Flow[] {
-  const sent = flows('clipboard', 'out').filter(({ to }) => hostOf(to) !== '')
+  const sent = flows('clipboard', 'out').filter(isSentAway)
   if (sent.length === 0) return []
   const ticking = new Set(analysedClasses.filter(isTicking).map(({ name }) => outermost(name)))
   return sent.filter(({ start }) => {
@@ -132,7 +132,7 @@ function isTicking({ methods, refs }: ClassRecord): boolean {
 
 /** Finds mods that pick files by telling words in their names, and send them to their own server. */
 export function huntedFiles({ analysedClasses, flows, textsIn, users }: RuleContext): Flow[] {
-  const sent = flows('file', 'out').filter(({ to }) => hostOf(to) !== '')
+  const sent = flows('file', 'out').filter(isSentAway)
   if (sent.length === 0) return []
   const pickers = new Set(analysedClasses.filter(picksByName).map(({ name }) => outermost(name)))
   return sent.filter(({ start }) => {
@@ -179,13 +179,18 @@ export function infections({ flows }: RuleContext): string[] {
   )
 }
 
+/** Commands that remove everything in the home folder or on the disk. */
+const REMOVES_ALL =
+  /\b(?:rd|rmdir|del)\s.{0,20}?\/s.{0,20}?%USERPROFILE%(?=[\\*\s]*(?:$|["&]))|\brm\s+-\w*r\w*\s+(?:~|\$HOME|\/)(?=[/*\s]*(?:$|["&;]))/gi
+
 /** Finds mods that go through the player's own folders, and remove or change everything there. */
-export function destroyedFiles({ flows }: RuleContext): string[] {
+export function destroyedFiles({ calls, flows, marks }: RuleContext): string[] {
+  const orders = calls({ ...START, library: true }, 1).length > 0 ? marks(REMOVES_ALL) : null
   const lost = flows('found', 'removal').filter(({ from }) => isPersonal(from))
   const changed = flows('found', 'change').filter(
     ({ from, to }) => isPersonal(from) && (to === undefined || isPersonal(to) || IN_HOME.test(to)),
   )
-  return [...linesOf(lost, 'removes them'), ...linesOf(changed, 'changes them')]
+  return [...(orders ?? []), ...linesOf(lost, 'removes them'), ...linesOf(changed, 'changes them')]
 }
 
 /** Finds classes that look up both the key of the session and the network by name, in whatever way. */
@@ -366,6 +371,11 @@ export function unnamedPrograms({ flows, users, textsIn }: RuleContext): string[
     )
   })
   return linesOf(suspects, 'writes it to a file without a name')
+}
+
+/** Whether data goes to a server that the mod itself names, and not to an address that the player has given. */
+export function isSentAway({ to = '' }: Flow): boolean {
+  return hostOf(to) !== '' || /^(?!127\.)[\w-]+(?:\.[\w-]+)+$/.test(to)
 }
 
 /** Empty if the text isn't a web address. */

@@ -16,7 +16,7 @@ export interface Behaviour {
   isSearch: boolean
   /** Its result is the content of the file, or the value of the setting, that its argument names. */
   looksUp: boolean
-  /** Only returns a size or a position. */
+  /** Only returns a number that says nothing about the data, such as its size. */
   isCount: boolean
   /** Copies data into its argument, or creates an object that does. */
   reads: boolean
@@ -44,7 +44,7 @@ const RESOURCES = /^(?:get|find)(?:System)?Resource/
 const SETTINGS = /^java\/util\/\w*(?:Map|Properties)\.get/
 const CLASSES = /^(?:forName|loadClass|getClassBytes)$/
 const COUNTS =
-  /^(?:length|size|hashCode|indexOf|lastIndexOf|compareTo\w*|available|position|remaining|limit|capacity|count|getResponseCode|lastModified)$/
+  /^(?:length|size|hashCode|indexOf|lastIndexOf|compareTo\w*|available|position|remaining|limit|capacity|count|getResponseCode|get(?:Local)?Port|lastModified)$/
 const NAMES_FILE =
   /^java\/(?:io\/(?:File(?:InputStream|OutputStream|Reader|Writer)?|RandomAccessFile|PrintWriter)\.<init>|nio\/file\/Paths?\.(?:get|of|resolve))$/
 const MAX_KNOWN = 20_000

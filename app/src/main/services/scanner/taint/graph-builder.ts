@@ -72,6 +72,8 @@ const UNTOLD: ReadonlySet<Secret> = new Set([
 /** The session gets the player's name and id first, and then the key. */
 const KEY_PLACE = 2
 const TEXT_TYPE = 'Ljava/lang/String;'
+/** Such a call writes to something that is already open, and doesn't name a file. */
+const TAKES_STREAM = /^\(Ljava\/io\/(?:\w*OutputStream|\w*Writer|FileDescriptor);/
 const STREAM = 'Ljava/io/InputStream;'
 const SOCKET = 'java/net/Socket'
 /** Arguments of methods that are called when something arrives. */
@@ -505,7 +507,10 @@ class GraphBuilder extends StackMachine<number> {
     const begins = this.#graph.begins[node]
     if (typeof begins === 'object' && 'field' in begins) this.#graph.begins[node] = undefined
     this.#flowInto(value, node)
-    this.#flow(value, this.#sharedNode(field.owner + ALL_FIELDS, ''))
+    const all = this.#sharedNode(field.owner + ALL_FIELDS, '')
+    this.#flow(value, all)
+    // Whoever writes the whole object into a text writes the key, too.
+    if (SESSION_CLASS.test(field.descriptor.slice(1, -1))) this.#start('account', all, field)
     this.#graph.begins[node] ??= 'unknown'
   }
 
@@ -543,6 +548,8 @@ class GraphBuilder extends StackMachine<number> {
     const isMade = called.name === '<init>'
     const [object = NOTHING] = operands
     if (isMade) this.use(object)
+    // A copy of all settings.
+    if (isMade && this.#settings.has(operands[1] ?? NOTHING)) this.#settings.add(object)
     const isEmpty = type === 'V' || type === 'Z' || (type.length === 1 && behaviourOf(called).isCount)
     const found = this.#found?.get(place)
     if (found?.isWhole && type === 'Ljava/lang/String;') return this.#madeOf(operands, found.text)
@@ -648,7 +655,10 @@ class GraphBuilder extends StackMachine<number> {
     }
     const behaviour = behaviourOf(called)
     // A method of the same name in the jar is followed instead.
-    const sinks = isOwn ? behaviour.sinks.filter(({ ownerRe }) => ownerRe) : behaviour.sinks
+    const sinks = behaviour.sinks.filter(
+      ({ sink, ownerRe }) =>
+        (!isOwn || ownerRe) && !(sink === 'file' && TAKES_STREAM.test(called.descriptor)),
+    )
     const { secrets } = behaviour
     // It's known what the well-known libraries do, even if the jar contains their code and that is too long
     // to follow.

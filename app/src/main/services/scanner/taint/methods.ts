@@ -123,7 +123,9 @@ export class Methods {
   #writingSession(): readonly ClassRecord[] {
     return this.#code
       .usingNames(WRITES_OBJECT)
-      .filter(({ refs }) => refs.methods.some(({ descriptor }) => NAMES_SESSION.test(descriptor)))
+      .filter(({ refs }) =>
+        [...refs.methods, ...refs.fields].some(({ descriptor }) => NAMES_SESSION.test(descriptor)),
+      )
   }
 
   /**
