@@ -314,6 +314,13 @@ test('search fields and buttons that nobody answers are found on any page', asyn
   })()`
   expectOnly(await whileBroken(trapped, dead), [/Escape doesn't close what "Edit/], trapped)
 
+  const short = `(() => {
+    const stop = event => event.key === 'Tab' && event.preventDefault()
+    addEventListener('keydown', stop)
+    return () => removeEventListener('keydown', stop)
+  })()`
+  expectOnly(await whileBroken(short, dead), [/Tab key doesn't reach everything that "Edit/], short)
+
   const tall = `style('.modal { min-height: 2000px }')`
   expectOnly(await whileBroken(tall, dead), [/what "Edit Evenings" opens doesn't fit/], tall)
 
@@ -392,10 +399,7 @@ test('a page that loses its place is found, and so is one that never rests or br
         const connection = windows.all()[0]?.page.inspect()
         await connection?.attach()
         const { measureWork } = await import(walk)
-        const measured: unknown = await measureWork(
-          connection,
-          (ms: number) => new Promise(done => setTimeout(done, ms)),
-        )
+        const measured: unknown = await measureWork(connection)
         await connection?.detach()
         return measured
       },

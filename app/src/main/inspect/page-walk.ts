@@ -1,4 +1,5 @@
 /** Visits every page as a careful tester would, and then checks everything that belongs to no single page. */
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { Inspector } from '../../platform/index.js'
 import type { PageId } from '../../shared/records/shell.js'
 import * as settings from '../services/settings.js'
@@ -17,7 +18,7 @@ import { CLOSE_LAYERS } from './scripts/page.js'
 import { PROBE } from './scripts/probe.js'
 import { LIST_VIEW, PAGE_AUDIT, pressScript } from './scripts/walk.js'
 import { restoreTheme, shootPage } from './shots.js'
-import type { InspectionRun, Pause, Phase, Reading } from './types.js'
+import type { InspectionRun, Phase, Reading } from './types.js'
 
 interface Click {
   label: string
@@ -30,8 +31,11 @@ interface Click {
 const PAGES_WITH_BADGES: readonly string[] = ['home', 'profile']
 const PAGE_WITH_LIST_VIEW = 'mods'
 const REST_MS = 800
-/** Without a graphics card, moving weather takes a part of this, and more on a busy computer. */
-const MOST_WORK = 0.85
+/** What a page that rests spends at most on its scripts and layout. Drawing doesn't count: it depends on the computer. */
+const MOST_WORK = 0.1
+/** Something may happen during one look, but not during all of them. */
+const LOOKS = 5
+const KINDS_OF_WORK = ['ScriptDuration', 'LayoutDuration', 'RecalcStyleDuration']
 
 export const pageWalk: Phase = async run => {
   const { report, animation, evalInPage, pauseMs, window, failures } = run
@@ -89,7 +93,7 @@ async function visit(run: InspectionRun, page: PageId): Promise<void> {
   }
 
   if (connection) {
-    record.busy = await measureWork(connection, pauseMs)
+    record.busy = await measureWork(connection)
     failures.push(...judgeWork(page, record.busy))
   }
 
@@ -117,23 +121,27 @@ async function visit(run: InspectionRun, page: PageId): Promise<void> {
   }
 }
 
-/** The share of the time in which a page is at work while nothing happens. */
-export async function measureWork(connection: Inspector, pause: Pause): Promise<number> {
+/** The share of the time in which a page is at work while nothing happens: that of the calmest of several looks. */
+export async function measureWork(connection: Inspector): Promise<number> {
   const read = async (): Promise<{ at: number; work: number }> => {
     const { metrics } = Object(await connection.send('Performance.getMetrics'))
     const metric = (wanted: string) => Number(metrics.find(({ name }: Reading) => name === wanted)?.value)
-    return { at: metric('Timestamp'), work: metric('TaskDuration') }
+    return { at: metric('Timestamp'), work: KINDS_OF_WORK.reduce((sum, kind) => sum + metric(kind), 0) }
   }
   await connection.send('Performance.enable')
-  const before = await read()
-  await pause(REST_MS)
-  const after = await read()
+  let least = 1
+  for (let looks = 0; looks < LOOKS && least > MOST_WORK; looks++) {
+    const before = await read()
+    await sleep(REST_MS)
+    const after = await read()
+    least = Math.min(least, (after.work - before.work) / (after.at - before.at))
+  }
   await connection.send('Performance.disable')
-  return (after.work - before.work) / (after.at - before.at)
+  return least
 }
 
 export function judgeWork(page: string, share: unknown): string[] {
-  if (typeof share !== 'number' || share < MOST_WORK) return []
+  if (typeof share !== 'number' || share <= MOST_WORK) return []
   return [`${page}: never rests, even while nothing happens (${Math.round(100 * share)} %)`]
 }
 

@@ -8,12 +8,14 @@ import * as instances from '../services/instances.js'
 import { LIGHT_THEME } from './checks/light-flash.js'
 import { judgeNarrow } from './feature-phase.js'
 import { fieldsOf, isFailed, warnWithout } from './kit.js'
+import { judgeAudit } from './page-walk.js'
 import { READ_CONTRAST } from './scripts/contrast.js'
 import { READ_THEME, themeSwitchScript } from './scripts/hover.js'
 import { openPageScript } from './scripts/page.js'
 import { placeScript } from './scripts/place.js'
 import { readNarrowScript } from './scripts/probe.js'
 import { LIST_KINDS, tryScript, WHEN_STILL } from './scripts/tries.js'
+import { PAGE_AUDIT } from './scripts/walk.js'
 import type { Evaluate, InspectionRun, Phase } from './types.js'
 import { restoreWindowSize, SMALLEST, setSize, sizeOf } from './window-size.js'
 
@@ -25,6 +27,8 @@ export interface Tried {
   answered: boolean
   /** It has opened a dialog that Escape doesn't close. */
   isStuck: boolean
+  /** It has opened a dialog in which the Tab key doesn't reach every control. */
+  isTrapped: boolean
   /** What it has opened doesn't fit into the window. */
   tooLarge: boolean
   /** A switch that shows something else once the page has been opened again. */
@@ -70,6 +74,9 @@ export const tries: Phase = async run => {
 async function readPage(run: InspectionRun, page: PageId): Promise<void> {
   const { failures, evalInPage } = run
   failures.push(...judgeNarrow(page, fieldsOf(await evalInPage(readNarrowScript(page)))))
+  const audit = await evalInPage(PAGE_AUDIT)
+  warnWithout(audit, `${page}: what can be focused in a small window`, run)
+  failures.push(...judgeAudit(`${page} (in a small window)`, audit))
   const theme = await evalInPage(READ_THEME)
   for (const shown of [theme, LIGHT_THEME]) {
     await evalInPage(themeSwitchScript(String(shown)))
@@ -120,9 +127,10 @@ export function judgeTries(page: string, tried: readonly Tried[]): string[] {
     ...[...dead]
       .filter(choice => choice !== null && !alive.has(choice))
       .map(choice => `${page}: nothing changes with the choice "${choice}"`),
-    ...tried.flatMap(({ name, how, choice, answered, isStuck, tooLarge, forgets, lostFocus }) => [
+    ...tried.flatMap(({ name, how, choice, answered, isStuck, isTrapped, tooLarge, forgets, lostFocus }) => [
       ...(answered || choice !== null ? [] : [`${page}: nothing happens after ${how} "${name}"`]),
       ...(isStuck ? [`${page}: Escape doesn't close what "${name}" has opened`] : []),
+      ...(isTrapped ? [`${page}: the Tab key doesn't reach everything that "${name}" has opened`] : []),
       ...(tooLarge ? [`${page}: what "${name}" opens doesn't fit into a small window`] : []),
       ...(forgets ? [`${page}: "${name}" shows something else when the page is opened again`] : []),
       ...[...new Set(lostFocus)].map(control => `${page}: the keyboard focus is lost after "${control}"`),

@@ -301,3 +301,36 @@ test('the dialog that deletes an instance says what is deleted and what stays', 
     assert.deepEqual((await sent('instances:remove')).at(-1), [second.id, deleteFiles])
   }
 })
+
+test('files are repaired only if the player wants that, and only what helped is called a success', async () => {
+  const damaged = { count: 1, sample: { items: [] } }
+  const none = { count: 0, sample: { items: [] } }
+  const found = { version: '1.21.4', checked: 9, healthy: false, profile: true, missing: none }
+  await answer({
+    'versions:verify': { ...found, corrupt: damaged, natives: { missing: 0, items: [] } },
+    'versions:install': { summary: { files: 1, failed: [] } },
+  })
+  await open('checkFiles', INSTANCE)
+  await page.press('Escape')
+  await sleep(250)
+  assert.deepEqual(await sent('versions:install'), [])
+  await open('checkFiles', INSTANCE)
+  await page.clickButton('Repair')
+  await sleep(100)
+  assert.equal((await sent('versions:install')).length, 1)
+  assert.equal((await texts('.toast__message')).at(-1), '1 file couldn’t be repaired.')
+})
+
+test('closing the launcher during a game asks every time', async () => {
+  for (const _ of ['first', 'second']) {
+    await page.run(async () => {
+      const { offerClose } = await import('#app/renderer/js/app/ui/play.js')
+      void offerClose()
+    })
+    await sleep(60)
+    assert.deepEqual(await texts('.modal h2'), ['Close the launcher and the game?'])
+    await page.press('Escape')
+    await sleep(250)
+  }
+  assert.deepEqual(await sent('app:quit'), [])
+})

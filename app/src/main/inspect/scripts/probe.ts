@@ -221,8 +221,10 @@ const PARTS: Partial<Record<PageId, string>> = {
         texts: all('button').map(node => (node.getAttribute('aria-label') ?? node.textContent).trim()),
       }
       all('button').find(node => node.textContent.trim() === 'Close')?.click()
-      await wait(450)
-      reading.panelCount = document.querySelectorAll('[data-dialog="mod-details"]').length
+      const open = () => document.querySelectorAll('[data-dialog="mod-details"]').length
+      // A busy computer removes it later.
+      for (let tries = 0; tries < 50 && open() > 0; tries++) await wait(100)
+      reading.panelCount = open()
     }`,
 }
 

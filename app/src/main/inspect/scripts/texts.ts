@@ -1,8 +1,10 @@
 /** Finds what a page does with its texts, at any width: which are cut off, covered, or too small to read. */
-import { LIVE_PAGE } from './page.js'
+import { END_TRANSITIONS, LIVE_PAGE } from './page.js'
 
 /** The beginning of a page script. It leaves the page in `page`, and every text on show in `texts`. */
 export const FIND_TEXTS = `
+  // What is still fading in would be too faint to read.
+  ${END_TRANSITIONS}
   const page = document.querySelector('${LIVE_PAGE}') ?? document.body
   const nameOf = node => '.' + (node.getAttribute('class') || node.tagName.toLowerCase()).trim().split(/\\s+/).join('.')
   const shows = node => {

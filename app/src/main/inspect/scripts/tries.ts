@@ -15,7 +15,8 @@ const KEPT_SWITCH = ':is(.setting, .mod-card) [role="switch"]'
 
 /** Controls are found by their kind and name, because a page may replace its elements after each click. */
 const FIND_CONTROLS = `
-  const nameOf = node => (node.getAttribute('aria-label') || node.placeholder || node.innerText || '').trim().replace(/\\s+/g, ' ').slice(0, 40)
+  const labelOf = node => document.getElementById(node.getAttribute('aria-labelledby')?.split(' ')[0])?.textContent
+  const nameOf = node => (node.getAttribute('aria-label') || labelOf(node) || node.placeholder || node.innerText || '').trim().replace(/\\s+/g, ' ').slice(0, 40)
   const CHOSEN = '[aria-current], [aria-pressed="true"], [role="radio"][aria-checked="true"], [role="tab"][aria-selected="true"]'
   const findControls = (place = '${LIVE_PAGE}') => {
     const found = new Map()
@@ -52,16 +53,15 @@ const LOOK = `
     for (const page of document.querySelectorAll('${LIVE_PAGE}')) page.dataset.state = 'shown'
     for (const panel of document.querySelectorAll('.page__panel--rising')) panel.classList.remove('page__panel--rising')
   }
-  const whenStill = async () => {
+  const whenStill = async (looks = 1) => {
     endEntrance()
     let last = look()
-    for (let tries = 0; tries < 50; tries++) {
+    for (let tries = 0, same = 0; tries < 50 && same < looks; tries++) {
       await drawn()
       const next = look()
-      if (next === last) break
+      same = next === last ? same + 1 : 0
       last = next
     }
-    return last
   }
   const changesFrom = async before => {
     for (let tries = 0; tries < 40; tries++) {
@@ -74,7 +74,7 @@ const LOOK = `
 /** Resolves once the page has drawn everything that it shows at first, and asked for it. */
 export const WHEN_STILL = `(async () => {
   ${LOOK}
-  await whenStill()
+  await whenStill(5)
 })()`
 
 export const LIST_KINDS = `(() => {
@@ -124,6 +124,15 @@ export function tryScript(kind: string): string {
       if (!focused || focused === document.body || !place.contains(focused)) lostFocus.push(name)
     }
     const dialog = document.querySelector('${DIALOG}')
+    // Inside a dialog, only the last control may send the focus back to the first one.
+    const stops = [...(dialog?.querySelectorAll('a[href], button, input, select, textarea, [tabindex]') ?? [])].filter(
+      stop => stop.tabIndex >= 0 && !stop.disabled && !stop.closest('[inert]') && stop.checkVisibility({ visibilityProperty: true }))
+    const focused = document.activeElement
+    const isTrapped = stops.slice(0, -1).some(stop => {
+      stop.focus({ preventScroll: true })
+      return document.activeElement === stop && !stop.dispatchEvent(new KeyboardEvent('keydown', { key: 'Tab', bubbles: true, cancelable: true }))
+    })
+    focused?.focus({ preventScroll: true })
     if (dialog) {
       noteFocus(name, dialog)
       for (const inner of lostFocus.length > 0 ? [] : [...findControls('${DIALOG} .modal__body').keys()]) {
@@ -146,7 +155,7 @@ export function tryScript(kind: string): string {
     await whenStill()
     noteFocus(name)
     const forgets = node.matches('${KEPT_SWITCH}') && await isForgotten(node, name)
-    return { name, how, choice, answered, isStuck: stuck !== null, tooLarge, forgets, lostFocus }
+    return { name, how, choice, answered, isStuck: stuck !== null, isTrapped, tooLarge, forgets, lostFocus }
 
     // Whether the switch shows something else once the page has been opened again.
     async function isForgotten(node, name) {

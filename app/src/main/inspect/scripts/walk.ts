@@ -17,6 +17,15 @@ export const PAGE_AUDIT = `(() => {
     return address.startsWith('#') && !document.getElementById(address.slice(1))
   })
 
+  // What doesn't fit may wrap out of sight as a whole.
+  const isWrappedAway = node => {
+    const { top, bottom } = node.getBoundingClientRect()
+    for (let frame = node.parentElement; frame && frame !== page; frame = frame.parentElement) {
+      const box = frame.getBoundingClientRect()
+      if (getComputedStyle(frame).overflowY !== 'visible' && (top >= box.bottom || bottom <= box.top)) return true
+    }
+    return false
+  }
   const within = (node, other) => node.contains(other) || other.contains(node)
   const places = new Map([page, ...page.querySelectorAll('*')].filter(({ scrollTop }) => scrollTop > 0).map(node => [node, node.scrollTop]))
   const covered = focusable.filter(node => node.checkVisibility({ visibilityProperty: true })).flatMap(node => {
@@ -28,7 +37,7 @@ export const PAGE_AUDIT = `(() => {
     if (getComputedStyle(node).pointerEvents === 'none' || within(node, find() ?? node)) return []
     node.scrollIntoView({ block: 'center', behavior: 'instant' })
     const front = find()
-    return !front || within(node, front) || node.labels?.[0]?.contains(front) ? [] : [nameOf(node) + ' by .' + front.getAttribute('class')]
+    return !front || within(node, front) || isWrappedAway(node) || node.labels?.[0]?.contains(front) ? [] : [nameOf(node) + ' by .' + front.getAttribute('class')]
   })
   page.scrollTop = 0
   for (const [node, top] of places) node.scrollTop = top

@@ -14,11 +14,14 @@ export function mount(host: HTMLElement, context: PageContext): PageView {
   const quick = quickConnect(context, servers)
   const saved = savedPanel(context, servers)
   const finder = directory(context, servers)
+  // Until the saved servers are there, it would be where they appear.
+  finder.node.hidden = true
 
   function render(): void {
     quick.update()
     saved.update()
     finder.update()
+    finder.node.hidden = false
   }
 
   const pingAll = button({ label: 'Ping all', icon: 'refresh', busy: true, onClick: servers.pingAll })
