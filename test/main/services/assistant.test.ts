@@ -14,6 +14,7 @@ import { logger } from '#app/main/util/logger.js'
 import { remove } from '../../remove.js'
 import { playChat } from '../../world/chat.js'
 import { jar } from '../../world/jar.js'
+import { changeNames } from '../../world/names.js'
 
 const KEY = 'sk-or-v1-0123456789abcdef0123'
 process.env.DBUS_SESSION_BUS_ADDRESS = 'disabled:'
@@ -144,6 +145,22 @@ test("a player's own key is used, encrypted on disk, and never shown", async () 
   assistant.clearKey()
   chat.keys.clear()
   assert.equal(assistant.status().keyless, true)
+})
+
+test('a key is never sent over an open connection', async () => {
+  assistant.setKey(KEY)
+  const { port, pathname } = new URL(chat.endpoint)
+  changeNames(({ ports }) => {
+    ports['chat.example:80'] = Number(port)
+  })
+  process.env.PELTO_AI_ENDPOINT = `http://chat.example${pathname}`
+  await assistant.chat({ prompt: 'How do I install a mod?' })
+  process.env.PELTO_AI_ENDPOINT = chat.endpoint
+  assistant.clearKey()
+  assert.deepEqual(
+    chat.asked.map(({ key }) => key),
+    [''],
+  )
 })
 
 test('only twenty questions an hour are allowed, even if all are asked at the same time', async () => {
