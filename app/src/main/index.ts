@@ -8,6 +8,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { application, dialogs, power, screens, windows } from '../platform/index.js'
 import { APP } from '../shared/constants.js'
 import { emptyCheckFolder, useCheckFolder } from './check-folder.js'
+import { restart, saveAll } from './page/restart.js'
 import * as scheme from './page/scheme.js'
 import * as mainWindow from './page/window.js'
 import { buildInfo } from './services/build-info.js'
@@ -30,11 +31,10 @@ const CRASH_EXIT_MS = 500
 /** For a second start that can't bring the first one to the front. */
 const WHERE_IS_IT =
   'Its window can’t be brought to the front from here: it may hang, or run as administrator. If you don’t find it, restart your computer.'
-const selfCheck = process.env.PELTO_SMOKE === '1'
-const selfInspection = process.env.PELTO_INSPECT === '1'
-
 const NOT_AS_ROOT =
   'Its folder belongs to another user of this computer, who couldn’t open or replace what it saves there. Start it again without sudo.'
+const selfCheck = process.env.PELTO_SMOKE === '1'
+const selfInspection = process.env.PELTO_INSPECT === '1'
 
 const log = logger.scope('main')
 /** The services are loaded while the browser starts, which takes longest. */
@@ -214,19 +214,14 @@ function onSecondInstance(): void {
 async function onQuit(): Promise<void> {
   quitting = true
   await services?.stopServices()
+  saveAll()
   log.info('Goodbye')
   logger.close()
 }
 
 function leave(): void {
-  services?.saveAll()
+  saveAll()
   application.exit(1)
-}
-
-function restart(): void {
-  services?.saveAll()
-  application.relaunch()
-  application.exit(0)
 }
 
 /**
@@ -236,7 +231,7 @@ function restart(): void {
 async function fail(title: string, text: string, exitMs = 0): Promise<void> {
   if (failed || quitting) return
   failed = true
-  services?.saveAll()
+  saveAll()
   // A new version on trial says nothing: the previous one starts in its place.
   if (!isOnTrial()) {
     const updates = !hasWorked && application.installationFolder() && buildInfo().updateKey

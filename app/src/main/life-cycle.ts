@@ -5,7 +5,7 @@
 import { join } from 'node:path'
 import { application } from '../platform/index.js'
 import { APP } from '../shared/constants.js'
-import { restart, saveAll } from './page/restart.js'
+import { restart } from './page/restart.js'
 import * as accounts from './services/accounts/index.js'
 import * as assistant from './services/assistant/index.js'
 import * as autostart from './services/autostart.js'
@@ -32,8 +32,6 @@ import * as updater from './services/updater/index.js'
 import * as wallpaper from './services/wallpaper.js'
 import { messageOf } from './util/errors.js'
 import { logger } from './util/logger.js'
-
-export { saveAll }
 
 interface Step {
   name: string
@@ -100,7 +98,7 @@ const STARTS: readonly Step[] = [
   },
 ]
 
-/** Stopped before anything is saved, so that what they record last is saved, too. */
+/** Stopped before everything is saved, so that what they record last is saved, too. */
 const SHUTDOWNS: readonly Step[] = [
   { name: 'play', run: () => launch.shutdown() },
   { name: 'mods', run: () => mods.unwatchAll() },
@@ -154,7 +152,6 @@ export function wakeUp(): void {
 
 export async function stopServices(): Promise<void> {
   await Promise.all(SHUTDOWNS.map(attempt))
-  saveAll()
 }
 
 export function gameRuns(): boolean {

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join, parse } from 'node:path'
 import { after, before, describe, it } from 'node:test'
 import { Paths } from '#app/main/services/paths.js'
+import { diskTrouble } from '#app/main/util/files.js'
 import { remove } from '../../remove.js'
 
 describe('the data folder', () => {
@@ -29,7 +30,10 @@ describe('the data folder', () => {
   it("is refused with a clear message if it isn't writable", () => {
     const file = join(root, 'a-file')
     writeFileSync(file, '')
-    assert.throws(() => new Paths().init(join(file, 'data')), /can’t write to its data folder .*a-file/)
+    // If it weren't known as a trouble of the disk, the launcher's version would be blamed, and given up.
+    const isTrouble = (error: unknown) =>
+      /can’t write to its data folder .*a-file/.test(diskTrouble(error) ?? '')
+    assert.throws(() => new Paths().init(join(file, 'data')), isTrouble)
   })
 
   it('keeps every instance inside the folder of instances', () => {

@@ -1,6 +1,6 @@
 import { accessSync, constants, realpathSync } from 'node:fs'
 import { basename, dirname, join, resolve, sep } from 'node:path'
-import { makeFolder } from '../util/files.js'
+import { makeFolder, UnreachableFile } from '../util/files.js'
 import { folderSizes } from '../util/folder-sizes.js'
 
 /** Absolute paths of the files with the launcher's own records. */
@@ -40,7 +40,7 @@ export class Paths {
       accessSync(root, constants.W_OK)
     } catch (cause) {
       const reason = cause instanceof Error ? cause.message : String(cause)
-      throw new Error(
+      throw new UnreachableFile(
         `The launcher can’t write to its data folder ${root}. Check that the folder belongs to you and that the disk isn’t full or read-only. (${reason})`,
         { cause },
       )

@@ -189,7 +189,7 @@ export function readNeeded(path: string): Buffer {
   }
 }
 
-/** There is a file, but it can't be read now. Nothing may take its place. The message is for the player. */
+/** A file or folder can't be used now, but may be whole. Nothing may take its place. The message is for the player. */
 export class UnreachableFile extends Error {}
 
 /**
