@@ -95,7 +95,7 @@ test('a crash is shown with its cause, suspects and fixes, and its log without s
     crashReport('Drawing', error, `--accessToken ${secret} --gameDir /home/anna/games/pack`),
   )
   await open({ analyse: true })
-  await launcher.waitFor(`document.querySelectorAll('${PAGE} .logs__analysis .entries .btn').length === 2`)
+  await launcher.waitFor(`document.querySelectorAll('${PAGE} [aria-label^="Switch off: "]').length === 2`)
   const shown = String(await launcher.evaluate(`document.querySelector('${PAGE} .logs__analysis').innerText`))
   assert.match(shown, /^Two mods don’t fit together[\s\S]*Wolf Pack[\s\S]*Lantern[\s\S]*Update both mods/)
 
