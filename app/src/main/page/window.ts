@@ -17,6 +17,7 @@ import {
 import { APP } from '../../shared/constants.js'
 import type { GameStateEvent } from '../../shared/records/launch.js'
 import type { OpenExternalResult } from '../../shared/records/shell.js'
+import { SETTING_RANGES } from '../../shared/setting-ranges.js'
 import { type Theme, themeById } from '../../shared/themes.js'
 import * as settings from '../services/settings.js'
 import * as uiState from '../services/ui-state.js'
@@ -32,8 +33,7 @@ const MIN_WIDTH = 940
 const MIN_HEIGHT = 620
 /** How long the page may take to say whether it can ask the player. */
 const ASK_LIMIT_MS = 2000
-const MIN_ZOOM = 0.8
-const MAX_ZOOM = 1.4
+const ZOOM = SETTING_RANGES['appearance.zoom']
 const SAVE_BOUNDS_MS = 400
 const LOOK_MS = 50
 /** If a page or window crashes again within this time, reopening it won't help. */
@@ -367,8 +367,7 @@ function guard(window: DesktopWindow): void {
   page.on('downloadRefused', name => log.info(`A download of the page was refused: ${name}`))
   page.on('permissionRefused', name => log.info(`The page was refused the permission ${name}`))
   page.on('gone', reason => {
-    // Nothing catches this error, so it ends the launcher with a message and everything saved.
-    if (hasJustEnded()) throw new Error(`The page can’t be shown: ${reason}`)
+    if (endsAgain(reason)) return
     log.error(`The page ended unexpectedly and is loaded again: ${reason}`)
     page.reload()
   })
@@ -394,22 +393,22 @@ function guard(window: DesktopWindow): void {
   })
   // Any running game continues, and the player gets a new window.
   window.on('crashed', reason => {
-    if (hasJustEnded()) {
-      log.error(`The window ended again: ${reason}`)
-      hooks?.fail(`${APP.name} has to close`, `Its window can’t be kept open: ${reason}`)
-      return
-    }
+    if (endsAgain(reason)) return
     log.error(`The window ended unexpectedly and is opened again: ${reason}`)
     createWindow()
     loadPage()
   })
 }
 
-/** Whether this is the second crash within a short time. A third try would end the same way. */
-function hasJustEnded(): boolean {
+/** Ends the launcher at the second crash within a short time: a third try would end the same way. */
+function endsAgain(reason: string): boolean {
   const now = performance.now()
   const isSecond = now - lastEnd < RETRY_MS
   lastEnd = now
+  if (isSecond) {
+    log.error(`The window ended again: ${reason}`)
+    hooks?.fail(`${APP.name} has to close`, `Its window can’t be kept open: ${reason}`)
+  }
   return isSecond
 }
 
@@ -436,5 +435,5 @@ function follow(window: DesktopWindow): void {
 }
 
 function clampZoom(factor: unknown): number {
-  return Math.min(MAX_ZOOM, Math.max(MIN_ZOOM, Number(factor) || 1))
+  return Math.min(ZOOM.max, Math.max(ZOOM.min, Number(factor) || 1))
 }

@@ -33,7 +33,7 @@ export interface HitView {
 }
 
 export interface CatalogueHit extends HitView {
-  /** Since the launcher was opened, this mod was installed from the catalogue, and its file is still there. */
+  /** It was installed from the catalogue for this game version, and its file is still there. */
   installed: boolean
 }
 

@@ -2,9 +2,6 @@ export const REPORT_KINDS = ['install', 'session', 'login', 'discord', 'badge', 
 
 export type ReportKind = (typeof REPORT_KINDS)[number]
 
-/** Whether a report contains the player's account. */
-export type ReportIdentity = 'withheld' | 'no-account' | 'identified'
-
 /** Members of every report. Each kind adds its own. */
 export interface ReportPayload {
   type: ReportKind

@@ -8,6 +8,7 @@ import * as pageState from '../../page/state.js'
 import * as mainWindow from '../../page/window.js'
 import * as accounts from '../../services/accounts/index.js'
 import * as instances from '../../services/instances.js'
+import { ICON_DIR } from '../../services/mods/index.js'
 import { paths } from '../../services/paths.js'
 import { withoutPersonalData } from '../../services/personal-data.js'
 import * as settings from '../../services/settings.js'
@@ -20,8 +21,6 @@ import { coverage, define } from '../registry.js'
 const MEGABYTE = 1024 * 1024
 const SCOPE_LENGTH = 32
 const LOG_RECORDS = 400
-/** Pictures taken from mod files, inside the cache. */
-const ICON_FOLDER = 'mod-icons'
 
 const log = logger.scope('diagnostics')
 let measuring: Promise<CacheSizes> | undefined
@@ -75,7 +74,7 @@ function cacheSizes(): Promise<CacheSizes> {
 async function measure(): Promise<CacheSizes> {
   const { cache, meta, libraries, assets, versions, instances, runtimes, backups } = paths
   const data = paths.root ?? ''
-  const icons = join(cache, ICON_FOLDER)
+  const icons = join(cache, ICON_DIR)
   const removedMods = join(backups, 'mods', 'removed')
   const folders = {
     cache,

@@ -12,6 +12,7 @@ import * as pageState from '../../page/state.js'
 import * as entitlements from '../../services/entitlements.js'
 import * as settings from '../../services/settings.js'
 import { writeWhole } from '../../util/files.js'
+import { parseJson } from '../../util/json.js'
 import { isPlainObject } from '../../util/objects.js'
 import { define } from '../registry.js'
 
@@ -100,9 +101,7 @@ async function readDocument(file: string): Promise<unknown> {
   if ((await stat(file)).size > LIMITS.ipcPayloadBytes * 3) throw tooLarge
   const text = await readFile(file, 'utf8')
   if (text.length > LIMITS.ipcPayloadBytes) throw tooLarge
-  try {
-    return JSON.parse(text.replace(/^\uFEFF/, ''))
-  } catch {
-    throw new Error('This isn’t a settings file. Choose one the launcher saved.')
-  }
+  const document = parseJson(text)
+  if (document === undefined) throw new Error('This isn’t a settings file. Choose one the launcher saved.')
+  return document
 }

@@ -147,7 +147,7 @@ export function rulesFor(
 }
 
 /** Whether a library belongs to the driver of a graphics card. */
-export function isOfDriver(library = ''): boolean {
+function isOfDriver(library = ''): boolean {
   return DRIVERS.test(library)
 }
 
