@@ -803,6 +803,8 @@ class GraphBuilder extends StackMachine<number> {
   /** Notes which folder of the player's own a path leads to, if it begins in the home folder. */
   #enterFolder(path: number, parts: readonly number[]): void {
     const { begins } = this.#graph
+    // Code that goes through all drives only calculates their letters.
+    if (this.#endings[path] === ':\\') begins[path] = { text: ':\\' }
     const start = begins[path]
     if (typeof start !== 'object' || !('text' in start) || !IN_HOME.test(start.text)) return
     const last = parts.findLast(node => node !== NOTHING && (begins[node] || this.#types[node] !== '['))
