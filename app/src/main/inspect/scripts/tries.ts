@@ -2,11 +2,11 @@
 import { CLOSE_LAYERS, LIVE_PAGE } from './page.js'
 
 /**
- * Buttons that leave the launcher, start something that takes long, or close the launcher. All others can be
- * tried.
+ * Buttons that leave the launcher, start something that takes long, close the launcher, or cover it with the setup.
+ * All others can be tried.
  */
 const NOT_TRIED =
-  /\b(play|launch|start|stop|join|connect|install|download|update|updates|sign|restart|quit|folder|website|page|browser|report|export|send|scan)\b/i
+  /\b(play|launch|start|stop|join|connect|install|download|update|updates|sign|restart|quit|folder|website|page|browser|report|export|send|scan|setup)\b/i
 const NONSENSE = 'qqxyzzy'
 
 const DIALOG = '.modal:not([data-leaving])'

@@ -26,7 +26,6 @@ export const PAGE_AUDIT = `(() => {
     }
     return false
   }
-  const within = (node, other) => node.contains(other) || other.contains(node)
   const places = new Map([page, ...page.querySelectorAll('*')].filter(({ scrollTop }) => scrollTop > 0).map(node => [node, node.scrollTop]))
   const covered = focusable.filter(node => node.checkVisibility({ visibilityProperty: true })).flatMap(node => {
     // Only what is in the middle of the window can't be covered by anything that floats at its edges.
@@ -34,10 +33,10 @@ export const PAGE_AUDIT = `(() => {
       const { left, top, width, height } = node.getBoundingClientRect()
       return document.elementFromPoint(left + width / 2, top + height / 2)
     }
-    if (getComputedStyle(node).pointerEvents === 'none' || within(node, find() ?? node)) return []
+    if (getComputedStyle(node).pointerEvents === 'none' || node.contains(find())) return []
     node.scrollIntoView({ block: 'center', behavior: 'instant' })
     const front = find()
-    return !front || within(node, front) || isWrappedAway(node) || node.labels?.[0]?.contains(front) ? [] : [nameOf(node) + ' by .' + front.getAttribute('class')]
+    return !front || node.contains(front) || isWrappedAway(node) || node.labels?.[0]?.contains(front) ? [] : [nameOf(node) + ' by .' + front.getAttribute('class')]
   })
   page.scrollTop = 0
   for (const [node, top] of places) node.scrollTop = top
