@@ -159,10 +159,17 @@ test('quitting ends the game, and its play time is kept', {
 })
 
 test('a change is kept if the player quits right after it, and whoever loses all settings finds the worlds of the last game', async () => {
-  await start({ ...SETUP_DONE, minecraft: { useInstanceGameDir: false } })
+  const gameDir = join(folder, 'all games')
+  mkdirSync(gameDir, { recursive: true })
+  await start({ ...SETUP_DONE, minecraft: { useInstanceGameDir: false, gameDir } })
   const folders = async () => (await launcher.ask('instances:list')).list.map(({ gameDir }) => gameDir)
   const before = await folders()
-  mkdirSync(join(before[0] ?? '', 'logs', 'launcher'), { recursive: true })
+  assert.equal(before[0], gameDir)
+  // Every start of a game leaves this note.
+  writeFileSync(
+    join(dataDir, 'instances', 'pelto-smp', 'last-game.json'),
+    JSON.stringify({ sharedFolder: gameDir }),
+  )
   await launcher.ask('settings:patch', { minecraft: { autoConnect: 'last.example' } })
   await launcher.stop()
   assert.match(readFileSync(join(dataDir, 'settings.json'), 'utf8'), /last\.example/)

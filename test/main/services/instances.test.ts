@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import {
   chmodSync,
+  cpSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -20,6 +21,7 @@ import { basename, dirname, join, relative } from 'node:path'
 import { after, before, beforeEach, describe, it } from 'node:test'
 import { isDeepStrictEqual } from 'node:util'
 import { gzipSync } from 'node:zlib'
+import { noteLastGame } from '#app/main/services/instance-recovery.js'
 import { halfDeleted } from '#app/main/services/instance-removal.js'
 import * as instances from '#app/main/services/instances.js'
 import { paths } from '#app/main/services/paths.js'
@@ -107,6 +109,17 @@ describe('the instances', () => {
     rmSync(file, { force: true })
     instances.init()
     assert.equal(instances.get(id)?.version, '1.21.11', 'a newer one would convert the world')
+
+    const elsewhere = mkdtempSync(join(root, 'drive-'))
+    const instance = instances.create({ name: 'Größe', memory: 3072 })
+    const played = instances.update(instance.id, { gameDirOverride: elsewhere })
+    noteLastGame({ instance: played, sharedFolder: null, modsFolder: '', hadOwnMods: false })
+    cpSync(paths.instance(instance.id), paths.instance('copy'), { recursive: true })
+    rmSync(file, { force: true })
+    instances.init()
+    const { name, memory, gameDir } = instances.requireInstance(instance.id)
+    assert.deepEqual([name, memory, gameDir], ['Größe', 3072, elsewhere])
+    assert.equal(instances.get('copy')?.gameDir, paths.instanceGame('copy'))
   })
 
   it('are listed without reading their folders, and changes there are reported soon', async () => {
@@ -450,6 +463,13 @@ describe('the instances', () => {
     syncBuiltinESMExports()
     assert.ok(existsSync(join(home, 'region', 'r.0.0.mca')))
     assert.ok(ids().includes(id))
+
+    // Another program kept the rest from getting its place back. Now the player wants to keep it.
+    renameSync(paths.instance(id), paths.instance(`${id}.removed-1798700000000`))
+    assert.equal(instances.filesOf(id).worlds, 2)
+    renameSync(paths.instance(id), paths.instance(`${id}.removed-1798700000000`))
+    await instances.remove(id)
+    assert.ok(existsSync(join(home, 'region', 'r.0.0.mca')))
   })
 
   it('leave nothing behind if the launcher exits while one is being deleted', async () => {

@@ -1,33 +1,94 @@
-/** Finds the player's instances again if their list is lost: each has left a folder with its worlds. */
+/**
+ * Finds the player's instances and worlds again if their list or the settings are lost. Each instance has left a
+ * folder, with a note about its last game.
+ */
 import { type Dirent, existsSync, readdirSync, readFileSync, statSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { gunzipSync } from 'node:zlib'
 import type { InstanceRecord } from '../../shared/records/instances.js'
 import { gameOf } from '../../shared/version-name.js'
+import { messageOf } from '../util/errors.js'
+import { writeWholeSync } from '../util/files.js'
+import { fieldsOf, memberOf, parseJson } from '../util/json.js'
+import { logger } from '../util/logger.js'
 import { asString, type NbtTag, parse, TAG } from '../util/nbt.js'
 import { worldsIn } from './instance-removal.js'
 import { paths } from './paths.js'
 
-type Found = Pick<InstanceRecord, 'id' | 'name' | 'version' | 'loader'>
+/** What a game was started with. */
+export interface LastGame {
+  instance: InstanceRecord
+  /** The setting for the folder in which all games run; null if each instance had its own. */
+  sharedFolder: string | null
+  modsFolder: string
+  /** Whether mods of the player's own were in the game. */
+  hadOwnMods: boolean
+}
 
 /** Real files have some kilobytes, but players also download worlds. */
 const MAX_LEVEL_BYTES = 64 * 1024 * 1024
 
-export function findInstances(): Found[] {
+const log = logger.scope('instances')
+
+export function noteLastGame(game: LastGame): void {
+  try {
+    writeWholeSync(noteOf(game.instance.id), JSON.stringify(game, null, 2))
+  } catch (error) {
+    log.warn(`The last game of ${game.instance.id} could not be noted: ${messageOf(error)}`)
+  }
+}
+
+/** Whether the last game with this mods folder had mods of the player's own. It was one of these instances'. */
+export function hadOwnMods(modsFolder: string, ids: readonly string[]): boolean {
+  const games = latestGames(ids).filter(game => memberOf(game, 'modsFolder') === modsFolder)
+  return memberOf(games[0], 'hadOwnMods') === true
+}
+
+/** The setting for the shared folder at the last game; undefined if each instance had its own, or nobody knows. */
+export function lastSharedFolder(): string | undefined {
+  const [latest] = latestGames(foldersIn(paths.instances).map(({ name }) => name))
+  const folder = memberOf(latest, 'sharedFolder')
+  return typeof folder === 'string' ? folder : undefined
+}
+
+/** The stored records of all instances that have a folder, or what can be guessed of them. */
+export function findInstances(): (Record<string, unknown> & { id: string })[] {
   return foldersIn(paths.instances)
     .filter(({ name }) => /^[\w-]+$/.test(name))
     .map(({ name: id }) => {
-      const profile = lastPlayed(id)
-      const version = gameOf(profile)
-      const loader = {
-        type: 'fabric',
-        version: profile.split('-')[2] ?? '',
-        gameVersion: version,
-        profile,
-        at: Date.now(),
-      }
-      return { id, name: nameOf(id), version, loader: profile === version ? null : loader }
+      const known = fieldsOf(memberOf(readNote(noteOf(id)), 'instance'))
+      // Players also copy these folders.
+      return known?.id === id ? { ...known, id } : guess(id)
     })
+}
+
+function noteOf(id: string): string {
+  return join(paths.instances, id, 'last-game.json')
+}
+
+function latestGames(ids: readonly string[]): unknown[] {
+  return newestFirst(ids.map(noteOf).filter(path => existsSync(path))).map(readNote)
+}
+
+function readNote(path: string): unknown {
+  try {
+    return parseJson(readFileSync(path))
+  } catch {
+    return undefined
+  }
+}
+
+function guess(id: string): Pick<InstanceRecord, 'id' | 'version' | 'loader' | 'created'> {
+  const profile = lastPlayed(id)
+  const version = gameOf(profile)
+  const loader = {
+    type: 'fabric',
+    version: profile.split('-')[2] ?? '',
+    gameVersion: version,
+    profile,
+    at: Date.now(),
+  }
+  return { id, version, loader: profile === version ? null : loader, created: Date.now() }
 }
 
 /** Guesses the name from the id: `old-worlds` probably was "Old worlds". */

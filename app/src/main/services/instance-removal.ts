@@ -45,6 +45,24 @@ export function worldsIn(game: string): string[] {
   }
 }
 
+/**
+ * Gives what is left after a failed deletion its place back, if that wasn't possible then. Otherwise it would be
+ * deleted once the instance is removed, even if the player wants to keep the files.
+ */
+export function giveBack(id: string): void {
+  const rest = removed().find(name => name.replace(ASIDE, '') === id)
+  if (rest === undefined) return
+  const [from, to] = [paths.instance(rest), paths.instance(id)]
+  try {
+    renameSync(from, to)
+  } catch (cause) {
+    throw new Error(
+      `A part of this instance is still in ${from}, and can’t be moved back to ${to}. Close the programs that use these folders, then try again. (${messageOf(cause)})`,
+      { cause },
+    )
+  }
+}
+
 /** Deletes the folder of an instance. After a failure, what is left has its place back. */
 export async function deleteFolder(id: string): Promise<void> {
   const folder = paths.instance(id)
@@ -80,7 +98,7 @@ export async function deleteFolder(id: string): Promise<void> {
  * left of its folder, before anything else creates a new one.
  */
 export async function finishDeletions(isListed: (id: string) => boolean): Promise<void> {
-  const names = readdirSync(paths.instances).filter(name => ASIDE.test(name) && !isListed(name))
+  const names = removed().filter(name => !isListed(name))
   const rests = names.filter(name => {
     const id = name.replace(ASIDE, '')
     if (isListed(id) && !existsSync(paths.instance(id))) {
@@ -93,6 +111,14 @@ export async function finishDeletions(isListed: (id: string) => boolean): Promis
     await rm(join(paths.instances, name), { recursive: true, force: true }).catch(error =>
       log.warn('The rest of a removed instance is still there', { name, reason: messageOf(error) }),
     )
+  }
+}
+
+function removed(): string[] {
+  try {
+    return readdirSync(paths.instances).filter(name => ASIDE.test(name))
+  } catch {
+    return []
   }
 }
 

@@ -243,6 +243,7 @@ export function update(id: string, patch: InstancePatch): InstanceView {
 /** What `remove` deletes with the files of an instance, and what it keeps. */
 export function filesOf(id: string): InstanceFiles {
   const record = existing(id)
+  requireWhole(id)
   return { ...removal.filesOf(id, gameFolder(record)), returns: plainId(record.name) === id }
 }
 
@@ -268,6 +269,7 @@ export function remove(id: string, deleteFiles = false): Promise<InstanceView | 
     if (busyIds.includes(id)) {
       throw new Error(`"${name}" is being installed or started. Wait for that, or cancel it, then try again.`)
     }
+    requireWhole(id)
     if (deleteFiles) await deleteFolder(id)
     // The list may have changed while the files were being deleted.
     const list = records().filter(record => record.id !== id)
@@ -294,10 +296,15 @@ export function modsPath(id: string): string {
  * the player's choice and missing.
  */
 export function requireGameFolder(id: string): void {
-  // If the deletion fails, what is left gets its place back.
-  if (id === doomed) throw new Error('This instance is being removed.')
+  requireWhole(id)
   const game = gamePath(id)
   if (!existsSync(game) && !isOurs(game)) throw new UnreachableFile(missing(game))
+}
+
+/** If a deletion fails, what is left gets its place back before anything else happens there. */
+function requireWhole(id: string): void {
+  if (id === doomed) throw new Error('This instance is being removed.')
+  removal.giveBack(id)
 }
 
 /** Whether the launcher itself creates this game folder. */
@@ -401,10 +408,10 @@ export function sanitizeColor(value: unknown): string {
 
 /** The instances found in the folders of a lost list, or a first one to begin with. */
 function firstInstances(): InstanceRecord[] {
-  const found = findInstances().map(({ name, ...facts }) => {
-    if (facts.id === DEFAULT_ID) return { ...defaultInstance(), ...facts }
-    return { ...defaultInstance(), ...facts, name, iconText: iconTextFor(name) }
-  })
+  const first = { name: DEFAULT_NAME, iconText: DEFAULT_LETTERS }
+  const found = readList(
+    findInstances().map(facts => (facts.id === DEFAULT_ID ? { ...first, ...facts } : facts)),
+  )
   if (found.length > 0) log.warn(`The list of instances was empty. Found by their folders: ${found.length}`)
   return found.length > 0 ? found : [defaultInstance()]
 }

@@ -1,5 +1,5 @@
-import { existsSync, readdirSync, statSync } from 'node:fs'
-import { basename, join } from 'node:path'
+import { existsSync } from 'node:fs'
+import { basename } from 'node:path'
 import { API, APP } from '../../shared/constants.js'
 import { SETTINGS_DEFAULTS } from '../../shared/defaults.js'
 import type {
@@ -13,6 +13,7 @@ import type {
 import { withoutStrayNumbers } from '../../shared/setting-ranges.js'
 import { logger } from '../util/logger.js'
 import { deepMerge, isHarmless, isPlainObject, keepMatchingTypes } from '../util/objects.js'
+import { lastSharedFolder } from './instance-recovery.js'
 import { JsonStore, type StoreChange, type ValueAt } from './json-store.js'
 import { paths } from './paths.js'
 
@@ -64,10 +65,12 @@ let store: JsonStore<SettingsDocument> | undefined
 export function init(dataFolder: string): JsonStore<SettingsDocument> {
   if (store) return store
   paths.init(dataFolder)
-  const useInstanceGameDir = !hasPlayedTogether()
+  // Players who have lost their settings would otherwise find none of their worlds.
+  const gameDir = lastSharedFolder()
+  const together = gameDir !== undefined && { useInstanceGameDir: false, gameDir }
   const opened = new JsonStore<SettingsDocument>({
     file: paths.files.settings,
-    defaults: { ...SETTINGS_DEFAULTS, minecraft: { ...SETTINGS_DEFAULTS.minecraft, useInstanceGameDir } },
+    defaults: { ...SETTINGS_DEFAULTS, minecraft: { ...SETTINGS_DEFAULTS.minecraft, ...together } },
     clean: document => deepMerge(structuredClone(SETTINGS_DEFAULTS), withoutStrayNumbers({ ...document })),
     onCorrupt: (backup, error) =>
       log.warn('The settings could not be read. The launcher starts with its defaults.', {
@@ -238,27 +241,6 @@ function opened(): JsonStore<SettingsDocument> {
 
 function cleaned(partial: SettingsPatch): SettingsPatch {
   return isPlainObject(partial) ? withoutStrayNumbers(keepMatchingTypes(SETTINGS_DEFAULTS, partial)) : partial
-}
-
-/**
- * Whether the last game ran in the folder for all instances. Players who have lost their settings would otherwise find
- * none of their worlds.
- */
-function hasPlayedTogether(): boolean {
-  const together = lastRunIn(paths.sharedGame)
-  return (
-    together > 0 &&
-    readdirSync(paths.instances).every(id => lastRunIn(join(paths.instances, id, 'game')) < together)
-  )
-}
-
-/** When the launcher last started a game in this folder, in ms since the epoch. */
-function lastRunIn(game: string): number {
-  try {
-    return statSync(join(game, 'logs', 'launcher')).mtimeMs
-  } catch {
-    return 0
-  }
 }
 
 /**

@@ -243,7 +243,9 @@ describe('Play', () => {
     writeFileSync(join(saves, 'Old', 'level.dat'), '')
     fs.renameSync(folder, `${folder} aside`)
     fs.mkdirSync(folder)
-    await assert.rejects(launch.launch({ instanceId: id }), { code: 'E_WORLDS', message: /have disappeared/ })
+    // A repair has already put this there.
+    writeFileSync(join(folder, 'fabric-api-1.jar'), '')
+    await assert.rejects(launch.launch({ instanceId: id }), { code: 'E_WORLDS', message: /mods .* are gone/ })
     rmSync(folder, { recursive: true })
     fs.renameSync(`${folder} aside`, folder)
     rmSync(join(saves, 'Old'), { recursive: true })

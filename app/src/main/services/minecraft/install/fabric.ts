@@ -1,6 +1,6 @@
 /** The Fabric mod loader of an instance, and the Fabric API mod that most other mods need. */
 
-import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { existsSync, lstatSync, readdirSync, readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import type { InstanceRecord } from '../../../../shared/records/instances.js'
 import type {
@@ -39,21 +39,25 @@ export function profilePath(instanceId: string, profileId: string): string {
  */
 export function hasOwnMods(instanceId: string): boolean {
   const isSearching = searchAround(instanceId) !== null
-  return namesIn(instances.modsPath(instanceId))
-    .filter(name => isModFile(name) && (isSearching || !isDisabled(name)))
-    .some(name => !isApiName(enabledForm(name)) && !isManagedName(name))
+  return ownMods(instanceId).some(name => isSearching || !isDisabled(name))
+}
+
+/** The files of the player's own mods, switched on or off. */
+export function ownMods(instanceId: string): string[] {
+  return namesIn(instances.modsPath(instanceId)).filter(
+    name => isModFile(name) && !isApiName(enabledForm(name)) && !isManagedName(name),
+  )
 }
 
 /** Mods that are on, but only as links to files that aren't there: the loader ignores them without a word. */
 export function lostMods(instanceId: string): string[] {
   const folder = instances.modsPath(instanceId)
+  const isLink = (name: string) =>
+    lstatSync(join(folder, name), { throwIfNoEntry: false })?.isSymbolicLink() === true
+  // Other files that can't be found have just been renamed by the player or by a program.
   return namesIn(folder).filter(
-    name => isModFile(name) && !isDisabled(name) && !existsSync(join(folder, name)),
+    name => isModFile(name) && !isDisabled(name) && !existsSync(join(folder, name)) && isLink(name),
   )
-}
-
-export function hasEmptyModsFolder(instanceId: string): boolean {
-  return namesIn(instances.modsPath(instanceId)).length === 0
 }
 
 function namesIn(folder: string): string[] {

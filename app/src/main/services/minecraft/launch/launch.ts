@@ -15,7 +15,7 @@ import { CancelledError } from '../../../util/http/index.js'
 import { logger } from '../../../util/logger.js'
 import * as accounts from '../../accounts/index.js'
 import * as serverMods from '../../brand-mods/index.js'
-import { versionOfWorld } from '../../instance-recovery.js'
+import { hadOwnMods, noteLastGame, versionOfWorld } from '../../instance-recovery.js'
 import { worldsIn } from '../../instance-removal.js'
 import * as instances from '../../instances.js'
 import * as java from '../../java/index.js'
@@ -172,7 +172,7 @@ async function launchNow(request: LaunchRequest): Promise<LaunchResult> {
     emitLaunchEvent({ type: 'progress', instanceId: id, phase: 'plan', label: 'Reading the version' })
     const prepared = await prepare(request)
     refuseNewerWorlds(prepared, request)
-    refuseEmptyMods(prepared, request)
+    refuseMissingMods(id, request)
     const isPlain = isOtherVersion(request, prepared.instance)
     if (isPlain && fabric.hasOwnMods(id)) {
       throw new CodedError(FAILURES.version, `Your mods aren’t made for ${request.version}. ${NEEDS_MODS}`)
@@ -210,8 +210,16 @@ async function start(spec: LaunchSpec, request: LaunchRequest, loader: LoaderRes
     if (isQuitting) throw new CancelledError(CANCELLED)
     refuseHalfTheMods(instanceId, request)
     requireFiles()
+    refuseMissingMods(instanceId, request)
   }
   check()
+  const { useInstanceGameDir, gameDir } = settings.all().minecraft
+  const lastGame = {
+    instance,
+    sharedFolder: useInstanceGameDir ? null : gameDir,
+    modsFolder: instances.modsPath(instanceId),
+    hadOwnMods: fabric.hasOwnMods(instanceId),
+  }
   emitLaunchEvent({ type: 'status', state: 'starting', instanceId, at: Date.now() })
   const game = await startGame(spec, () => {
     check()
@@ -224,6 +232,7 @@ async function start(spec: LaunchSpec, request: LaunchRequest, loader: LoaderRes
     kill()
     throw error
   }
+  noteLastGame(lastGame)
   const withoutMods = loader && !loader.ok && fabric.hasOwnMods(instanceId) ? loader.reason : null
   return { ...game, demo, demoIgnored, withoutMods, loader: loader ?? fabric.status(instance) }
 }
@@ -278,13 +287,20 @@ function refuseNewerWorlds({ instanceId, versionId, plan }: PreparedLaunch, requ
   )
 }
 
-/** A drive that isn't connected can leave an empty folder in its place. The launcher's own mods would be there, too. */
-function refuseEmptyMods({ instanceId, instance }: PreparedLaunch, { risksWorlds }: LaunchRequest): void {
-  if (risksWorlds || !instance.loader?.apiFile || !fabric.hasEmptyModsFolder(instanceId)) return
-  if (worldsIn(instances.gamePath(instanceId)).length === 0) return
+/** A drive that isn't connected can leave an empty folder in its place, where the launcher then puts its own mods. */
+function refuseMissingMods(instanceId: string, { risksWorlds }: LaunchRequest): void {
+  const { gameDir, sharesWith } = instances.requireInstance(instanceId)
+  const folder = instances.modsPath(instanceId)
+  if (
+    risksWorlds ||
+    !hadOwnMods(folder, [instanceId, ...sharesWith]) ||
+    fabric.ownMods(instanceId).length > 0 ||
+    worldsIn(gameDir).length === 0
+  )
+    return
   throw new CodedError(
     FAILURES.worlds,
-    `All mods have disappeared from ${instances.modsPath(instanceId)}. If they’re on another drive, connect it first: without them, your worlds lose everything that they have added.`,
+    `The mods of your last game are gone from ${folder}. If they’re on another drive, connect it first: without them, your worlds lose everything that they have added.`,
   )
 }
 
