@@ -1,6 +1,6 @@
 /** The published releases of the server mods, with a checked copy of each that is used. */
 import { rmSync, statSync } from 'node:fs'
-import { mkdir, rm } from 'node:fs/promises'
+import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type {
@@ -327,9 +327,8 @@ async function ensureNow(release: ServerModRelease): Promise<EnsureResult> {
   const present = known?.sha256 === sha256 && cachedJar(known)
   if (present && (await hashFile(present, 'sha256')) === sha256) return { file: present, fetched: false }
 
-  const folder = join(paths.cache, 'server-mods')
-  await mkdir(folder, { recursive: true })
-  const file = join(folder, `${clean(id)}-${clean(fileName ?? 'server-mod.jar').slice(-NAME_LENGTH)}`)
+  const name = `${clean(id)}-${clean(fileName ?? 'server-mod.jar').slice(-NAME_LENGTH)}`
+  const file = join(paths.cache, 'server-mods', name)
   try {
     const { bytes } = await downloadFile(service.serviceAddress(path), file, { ...JAR, expectedHash: sha256 })
     const jar = { sha256, file, size: bytes || size, at: Date.now() }

@@ -85,7 +85,7 @@ function isFolder(path: string): boolean {
   return statSync(path, { throwIfNoEntry: false })?.isDirectory() === true
 }
 
-/** Writes a file so that it appears whole or not at all. */
+/** Writes a file so that it appears whole or not at all. Like all writes here, this creates its folder. */
 export function writeWhole(
   path: string,
   data: string | Uint8Array,
@@ -144,7 +144,6 @@ export async function writeWholeFlushed(
   mode: number | undefined,
   isWanted: () => boolean,
 ): Promise<void> {
-  makeFolder(dirname(path))
   const target = targetOf(path)
   await viaTemporary(
     target,
@@ -391,6 +390,7 @@ async function viaTemporary(
   fill: (temporary: string) => Promise<void>,
   finish: (temporary: string) => Promise<void>,
 ): Promise<void> {
+  makeFolder(dirname(path))
   const temporary = join(dirname(path), `.${basename(path)}.${randomId(8)}.${process.pid}.tmp`)
   try {
     await fill(temporary)

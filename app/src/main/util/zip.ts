@@ -4,11 +4,10 @@
  */
 import { isUtf8 } from 'node:buffer'
 import { closeSync, existsSync, fstatSync, openSync, readSync } from 'node:fs'
-import { mkdir } from 'node:fs/promises'
-import { dirname, posix, resolve, sep } from 'node:path'
+import { posix, resolve, sep } from 'node:path'
 import { promisify } from 'node:util'
 import { inflateRaw, inflateRawSync } from 'node:zlib'
-import { writeWhole } from './files.js'
+import { makeFolder, writeWhole } from './files.js'
 
 export interface ZipEntry {
   /** With forward slashes and without a leading `./`. */
@@ -223,12 +222,11 @@ export async function extractZip(
     const root = resolve(destination)
     const inside = root.endsWith(sep) ? root : root + sep
     const written: string[] = []
-    await mkdir(root, { recursive: true })
+    makeFolder(root)
     for (const [index, name] of kept.entries()) {
       const target = resolve(root, name)
       if (isUnsafeEntry(name) || !target.startsWith(inside)) continue
       if (!overwrite && existsSync(target)) continue
-      await mkdir(dirname(target), { recursive: true })
       await writeWhole(target, await archive.readAsync(name))
       written.push(target)
       onProgress?.(index + 1, kept.length, name)

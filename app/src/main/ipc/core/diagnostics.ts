@@ -1,4 +1,4 @@
-import { mkdir, rm } from 'node:fs/promises'
+import { rm } from 'node:fs/promises'
 import { cpus, freemem, release, totalmem, type } from 'node:os'
 import { basename, join } from 'node:path'
 import { application } from '../../../platform/index.js'
@@ -13,7 +13,7 @@ import { paths } from '../../services/paths.js'
 import { withoutPersonalData } from '../../services/personal-data.js'
 import * as settings from '../../services/settings.js'
 import { messageOf } from '../../util/errors.js'
-import { writeWhole } from '../../util/files.js'
+import { makeFolder, writeWhole } from '../../util/files.js'
 import { folderSizes } from '../../util/folder-sizes.js'
 import { logger } from '../../util/logger.js'
 import { coverage, define } from '../registry.js'
@@ -46,7 +46,7 @@ export async function clearCache(): Promise<CacheClearResult> {
     const before = await paths.dirSize(folder)
     try {
       await rm(folder, { recursive: true, force: true })
-      await mkdir(folder, { recursive: true })
+      makeFolder(folder)
     } catch (error) {
       result.errors.push(`${basename(folder)}: ${messageOf(error)}`)
     }
@@ -101,11 +101,9 @@ async function measure(): Promise<CacheSizes> {
 
 /** Writes a text file with what a helper needs to know. Nothing in it says who the player is. */
 async function writeReport(): Promise<{ file: string; bytes: number }> {
-  const folder = join(paths.logs, 'reports')
-  await mkdir(folder, { recursive: true })
   const now = new Date().toISOString()
   const text = withoutPersonalData(reportLines(now).join('\n'))
-  const file = join(folder, `report-${now.replace(/[:.]/g, '-')}.txt`)
+  const file = join(paths.logs, 'reports', `report-${now.replace(/[:.]/g, '-')}.txt`)
   await writeWhole(file, text)
   return { file, bytes: text.length }
 }

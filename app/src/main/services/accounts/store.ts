@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { readdirSync, readFileSync, rmSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { APP } from '../../../shared/constants.js'
 import { FAILURES } from '../../../shared/failures.js'
@@ -76,7 +76,6 @@ export function init(): AccountsStore {
     }),
   )
   store = opened.load()
-  mkdirSync(avatarFolder(), { recursive: true })
   return store
 }
 
@@ -203,7 +202,7 @@ export function isLocked(record: AccountRecord): boolean {
 
 /** The file with the picture of a player's skin. */
 export function avatarPath(uuid: string): string {
-  return join(avatarFolder(), `${uuid}.png`)
+  return join(paths.cache, AVATAR_FOLDER, `${uuid}.png`)
 }
 
 /**
@@ -255,10 +254,6 @@ function forgetCopies(id: string): void {
       log.warn(`An old copy of the accounts stays: ${messageOf(error)}`)
     }
   }
-}
-
-function avatarFolder(): string {
-  return join(paths.cache, AVATAR_FOLDER)
 }
 
 /** Replaces values that can't be used. The next renewal brings most of them back. */

@@ -1,6 +1,6 @@
 /** Installs the Java runtimes that the game maker offers. */
 import { statSync } from 'node:fs'
-import { chmod, mkdir, readdir, rm, stat } from 'node:fs/promises'
+import { chmod, readdir, rm, stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { MOJANG } from '../../../shared/constants.js'
 import { FAILURES } from '../../../shared/failures.js'
@@ -10,7 +10,7 @@ import type {
   RuntimeInstallResult,
 } from '../../../shared/records/java.js'
 import { CodedError, messageOf } from '../../util/errors.js'
-import { diskTrouble, isRunning, moveFile, writeWhole } from '../../util/files.js'
+import { diskTrouble, isRunning, makeFolder, moveFile, writeWhole } from '../../util/files.js'
 import { hashBuffer, hashFile, randomId } from '../../util/hash.js'
 import {
   CancelledError,
@@ -294,7 +294,7 @@ async function fetchFile(
   const temporary = join(paths.temp, `java-${process.pid}-${randomId()}`)
   try {
     await downloadFile(url, temporary, { ...options, expectedHash: sha1, timeout: IDLE_MS, onProgress })
-    await mkdir(dirname(path), { recursive: true })
+    makeFolder(dirname(path))
     await moveFile(temporary, path)
   } catch (cause) {
     await rm(temporary, { force: true }).catch(() => {})

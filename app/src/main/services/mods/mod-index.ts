@@ -2,8 +2,6 @@
  * Stores what was read from each jar, so that only new and changed jars have to be opened. If this file is
  * lost, the next listing is just slower.
  */
-import { mkdir } from 'node:fs/promises'
-import { dirname } from 'node:path'
 import type { ModRecord } from '../../../shared/records/mods.js'
 import { codeOf, messageOf } from '../../util/errors.js'
 import { writeWhole, writeWholeSync } from '../../util/files.js'
@@ -121,9 +119,7 @@ function writeSoon(): void {
 }
 
 async function write(): Promise<void> {
-  const file = paths.files.modIndex
-  await mkdir(dirname(file), { recursive: true })
-  await writeWhole(file, serialise())
+  await writeWhole(paths.files.modIndex, serialise())
 }
 
 function serialise(): string {

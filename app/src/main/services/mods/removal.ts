@@ -1,7 +1,6 @@
-import { mkdir } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { ModRemoveResult } from '../../../shared/records/mods.js'
-import { flushFolder, moveFile } from '../../util/files.js'
+import { flushFolder, makeFolder, moveFile } from '../../util/files.js'
 import { logger } from '../../util/logger.js'
 import { paths } from '../paths.js'
 import { isManagedName } from '../server-mod-names.js'
@@ -22,7 +21,7 @@ export async function remove(instanceId: string, file: string): Promise<ModRemov
   const ending = `.${lastRemoval}.removed`
   const trash = join(folder, cutToBytes(name, MAX_NAME_BYTES - ending.length) + ending)
   try {
-    await mkdir(folder, { recursive: true })
+    makeFolder(folder)
     await moveFile(path, trash)
     // Otherwise a power cut could bring it back.
     await flushFolder(dirname(path))

@@ -1,6 +1,7 @@
 /** Temporary folders for mods that aren't complete and checked yet. */
-import { mkdir, mkdtemp, readdir, rm } from 'node:fs/promises'
+import { mkdtemp, readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import { makeFolder } from '../../util/files.js'
 import { paths } from '../paths.js'
 
 const PREFIX = 'mods-'
@@ -10,7 +11,7 @@ const PREFIX = 'mods-'
  * delete it.
  */
 export async function stagingFolder(): Promise<string> {
-  await mkdir(paths.temp, { recursive: true })
+  makeFolder(paths.temp)
   return mkdtemp(join(paths.temp, PREFIX))
 }
 

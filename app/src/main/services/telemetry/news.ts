@@ -1,7 +1,6 @@
 /**
  * What the launcher's own service publishes: its health, its announcements, and which versions it supports.
  */
-import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { AnnouncementsReply, ServiceHealth, VersionPolicy } from '../../../shared/records/telemetry.js'
 import { messageOf } from '../../util/errors.js'
@@ -84,8 +83,6 @@ async function consult(
 
 async function keep(file: string, content: Kept): Promise<void> {
   try {
-    // The folder may be missing for a moment while the player clears the cache.
-    await mkdir(paths.cache, { recursive: true })
     await writeWhole(file, JSON.stringify(content))
   } catch (error) {
     log.warn(`A reply of the launcher's service could not be saved: ${messageOf(error)}`)

@@ -3,7 +3,7 @@
  * start. Until then nothing else is changed, so the update may be interrupted at any time.
  */
 import { existsSync } from 'node:fs'
-import { chmod, cp, mkdir, open, readdir, rename, rm } from 'node:fs/promises'
+import { chmod, cp, open, readdir, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { application } from '../../../platform/index.js'
 import type { UpdateProgress } from '../../../shared/records/updater.js'
@@ -123,7 +123,6 @@ async function install(
   if (readVersions(home).next === version) return
   const unfinished = join(home, 'versions', UNFINISHED)
   await rm(unfinished, WHOLE_FOLDER)
-  await mkdir(unfinished, { recursive: true })
   const files = [{ file: program, folder: '' }]
   if (node !== process.versions.node) files.push({ file: runtime, folder: 'runtime' })
   const total = files.reduce((sum, { file }) => sum + file.size, 0)

@@ -1,12 +1,12 @@
 /** The game's sounds, languages and pictures: thousands of small files that all versions share. */
 
 import { statSync } from 'node:fs'
-import { mkdir, readdir, readFile } from 'node:fs/promises'
-import { dirname, join, sep } from 'node:path'
+import { readdir, readFile } from 'node:fs/promises'
+import { join, sep } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { MOJANG } from '../../../../shared/constants.js'
 import { messageOf } from '../../../util/errors.js'
-import { copyWhole, diskTrouble, makeFolder, sizeOf, writeWhole } from '../../../util/files.js'
+import { copyWhole, diskTrouble, sizeOf, writeWhole } from '../../../util/files.js'
 import { hashBuffer, hashFile } from '../../../util/hash.js'
 import { request } from '../../../util/http/index.js'
 import { parseJson } from '../../../util/json.js'
@@ -49,7 +49,6 @@ export async function loadAssetIndex(
   const older = stored && (await readIndex(stored, undefined))
   try {
     const { body, index } = await fetchIndex(id, assetIndex, { isPatient: !older, signal })
-    await mkdir(dirname(file), { recursive: true })
     // Saved unchanged, so that its digest can be checked again.
     await writeWhole(file, body)
     return { id, file, index, cached: false }
@@ -152,7 +151,6 @@ function objectFile(folder: string, hash: string): string {
 /** Returns false if there is nothing to copy. */
 async function copyAsset(source: string, target: string): Promise<boolean> {
   try {
-    makeFolder(dirname(target))
     await copyWhole(source, target)
     return true
   } catch (error) {

@@ -1,7 +1,7 @@
 /** The Fabric API: the mod that most other Fabric mods need, and of which every game version has its own builds. */
 import { existsSync, readdirSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { join } from 'node:path'
 import { FABRIC, MODRINTH } from '../../../../shared/constants.js'
 import type { InstanceRecord } from '../../../../shared/records/instances.js'
 import type { FabricApiBuild, FabricApiResult, LoaderRecord } from '../../../../shared/records/loader.js'
@@ -172,7 +172,6 @@ async function findBuilds(gameVersion: string): Promise<FabricApiBuild[]> {
     const builds = listOf(reply, readBuild)
     // An answer that can't be read doesn't mean that there is no build. That would remove the installed jars.
     if (!builds) throw new Error('The list of Fabric API builds can not be read.')
-    makeFolder(dirname(file))
     await writeWhole(file, JSON.stringify(reply)).catch(() => {})
     return builds
   } catch (error) {

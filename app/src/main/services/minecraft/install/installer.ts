@@ -1,12 +1,12 @@
 /** Installs everything that a version needs to run in an instance. */
 
 import { existsSync, statSync } from 'node:fs'
-import { link, mkdir, readdir, readFile, rm } from 'node:fs/promises'
+import { link, readdir, readFile, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { DownloadEvent, InstallResult, InstallSummary } from '../../../../shared/records/versions.js'
 import { gameOf, versionName } from '../../../../shared/version-name.js'
 import { messageOf } from '../../../util/errors.js'
-import { copyWhole, deletedByOthers, diskTrouble, writeWhole } from '../../../util/files.js'
+import { copyWhole, deletedByOthers, diskTrouble, makeFolder, writeWhole } from '../../../util/files.js'
 import { fingerprint } from '../../../util/hash.js'
 import { CancelledError } from '../../../util/http/index.js'
 import { logger } from '../../../util/logger.js'
@@ -240,7 +240,7 @@ async function reuseClientJar({ clientJar, version }: InstallPlan): Promise<void
     .map(name => join(paths.versions, name, `${name}.jar`))
     .find(file => existsSync(file))
   if (!known) return
-  await mkdir(dirname(clientJar.dest), { recursive: true })
+  makeFolder(dirname(clientJar.dest))
   await link(known, clientJar.dest)
     // Some disks have no links.
     .catch(() => copyWhole(known, clientJar.dest))
@@ -262,7 +262,6 @@ export function instanceSize(instanceId: string): Promise<number> {
 
 async function saveDocument(instanceId: string, versionId: string, { version }: InstallPlan): Promise<void> {
   const file = documentPath(paths.instanceVersions(instanceId), versionId)
-  await mkdir(dirname(file), { recursive: true })
   await writeWhole(file, JSON.stringify(version, null, 2))
 }
 

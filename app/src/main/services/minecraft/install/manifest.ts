@@ -1,13 +1,12 @@
 /** The game maker's list of versions, and the document for each of them. */
 
-import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { MOJANG } from '../../../../shared/constants.js'
 import { FAILURES } from '../../../../shared/failures.js'
 import type { ManifestEntry, VersionEntry, VersionListing } from '../../../../shared/records/versions.js'
 import { CodedError, messageOf } from '../../../util/errors.js'
-import { writeWhole } from '../../../util/files.js'
+import { makeFolder, writeWhole } from '../../../util/files.js'
 import { hashBuffer } from '../../../util/hash.js'
 import { HttpError, type RequestOptions, request } from '../../../util/http/index.js'
 import { fieldsOf, numberOf, parseJson, readJson } from '../../../util/json.js'
@@ -187,7 +186,7 @@ export async function resolveVersion(id: string, options: DocumentOptions = {}):
 
 /** The folder for metadata. Creates it if it is missing. */
 export function metaDir(): string {
-  mkdirSync(join(paths.meta, 'versions'), { recursive: true })
+  makeFolder(join(paths.meta, 'versions'))
   return paths.meta
 }
 

@@ -1,8 +1,8 @@
 /** Keeps the jars that the launcher itself takes out of mods folders. */
-import { mkdir, readdir, rm } from 'node:fs/promises'
+import { readdir, rm } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { messageOf } from '../../../util/errors.js'
-import { moveFile } from '../../../util/files.js'
+import { makeFolder, moveFile } from '../../../util/files.js'
 import { hashFile } from '../../../util/hash.js'
 import { logger } from '../../../util/logger.js'
 import { paths } from '../../paths.js'
@@ -17,7 +17,7 @@ export async function backUp(file: string, kind: BackupKind): Promise<boolean> {
   const name = basename(file)
   const folder = folderOf(kind)
   try {
-    await mkdir(folder, { recursive: true })
+    makeFolder(folder)
     if (await backupOf(name, await hashFile(file), kind)) await rm(file)
     else await moveFile(file, join(folder, `${name}.${Date.now()}.bak`))
     log.info(`Moved ${name} out of the mods folder`)

@@ -3,10 +3,10 @@
  * instance.
  */
 
-import { mkdir, readFile, rm } from 'node:fs/promises'
+import { readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { NativesResult, NativesStatus, VerifyIssue } from '../../../../shared/records/versions.js'
-import { diskTrouble, sizeOf, writeWhole } from '../../../util/files.js'
+import { diskTrouble, makeFolder, sizeOf, writeWhole } from '../../../util/files.js'
 import { hashBuffer, hashFile } from '../../../util/hash.js'
 import { untilReleased } from '../../../util/held.js'
 import { mapOf, textOf } from '../../../util/json.js'
@@ -59,7 +59,7 @@ export async function extractNatives(
   if (!force && previous?.signature === signature) {
     const { missing, damaged } = await findBroken(folder, previous)
     if (missing.length + damaged.length === 0) {
-      await mkdir(target, { recursive: true })
+      makeFolder(target)
       return { ...result, files: previous.files }
     }
   }
@@ -73,7 +73,7 @@ export async function extractNatives(
   const old = previous?.files ?? []
   let complete = true
   try {
-    await mkdir(target, { recursive: true })
+    makeFolder(target)
     await record({ signature: '', files: old, digests: {} })
     for (const file of old) {
       const path = paths.within(folder, file)
