@@ -484,6 +484,13 @@ describe('the instances', () => {
     assert.deepEqual(halfDeleted, [id], 'the player is told')
   })
 
+  it('get nothing back of a removed one with the same name', () => {
+    makeWorld(join(paths.instances, 'again.removed-1798700000000', 'game'), 'Old')
+    const { id } = instances.create({ name: 'Again' })
+    instances.requireGameFolder(id)
+    assert.equal(instances.filesOf(id).worlds, 0)
+  })
+
   it("are not added if their folders can't be created", () => {
     rmSync(paths.instances, { recursive: true, force: true })
     writeFileSync(paths.instances, 'in the way')

@@ -50,7 +50,7 @@ export function worldsIn(game: string): string[] {
  * deleted once the instance is removed, even if the player wants to keep the files.
  */
 export function giveBack(id: string): void {
-  const rest = removed().find(name => name.replace(ASIDE, '') === id)
+  const rest = restOf(id)
   if (rest === undefined) return
   const [from, to] = [paths.instance(rest), paths.instance(id)]
   try {
@@ -99,19 +99,25 @@ export async function deleteFolder(id: string): Promise<void> {
  */
 export async function finishDeletions(isListed: (id: string) => boolean): Promise<void> {
   const names = removed().filter(name => !isListed(name))
-  const rests = names.filter(name => {
-    const id = name.replace(ASIDE, '')
-    if (isListed(id) && !existsSync(paths.instance(id))) {
-      renameSync(join(paths.instances, name), paths.instance(id))
-      halfDeleted.push(id)
-    }
-    return !isListed(id)
-  })
-  for (const name of rests) {
+  for (const id of names.map(idOf)) {
+    if (!isListed(id) || existsSync(paths.instance(id))) continue
+    giveBack(id)
+    halfDeleted.push(id)
+  }
+  for (const name of names.filter(name => !isListed(idOf(name)))) {
     await rm(join(paths.instances, name), { recursive: true, force: true }).catch(error =>
       log.warn('The rest of a removed instance is still there', { name, reason: messageOf(error) }),
     )
   }
+}
+
+/** What is left of the folder of an instance with this id, and waits to be deleted. */
+export function restOf(id: string): string | undefined {
+  return removed().find(name => idOf(name) === id)
+}
+
+function idOf(name: string): string {
+  return name.replace(ASIDE, '')
 }
 
 function removed(): string[] {

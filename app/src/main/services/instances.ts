@@ -486,7 +486,8 @@ function foldersOf(record: InstanceRecord): folders.Folders {
  */
 function slugId(name: string): string {
   const plain = plainId(name)
-  if (plain && !isListed(plain)) return plain
+  // What is left of a removed instance must not come back in a new one.
+  if (plain && !isListed(plain) && !removal.restOf(plain)) return plain
   const base = shortened(name) || FALLBACK_ID
   let id: string
   do id = `${base}-${shortId(randomId(4), 4)}`
