@@ -682,6 +682,52 @@ net.fabricmc.loader.impl.FormattedException: Some of your mods are incompatible!
         ),
         /on purpose/,
       ],
+      [
+        crashReport('x', trace('java.lang.NoSuchFieldError: field_1705', ['com.lantern.Glow.on'])),
+        /doesn’t fit this game version/,
+      ],
+      [
+        `${line('ERROR', 'Exception scanning lantern-fabric-1.4.2+mc1.20.1.jar', 'main')}
+java.lang.IllegalArgumentException: Unsupported class file major version 65
+${line('FATAL', 'Could not start Lantern', 'main')}\n${trace('java.lang.IllegalArgumentException: Unsupported class file major version 65')}`,
+        /^A mod needs another Java/,
+      ],
+      [
+        crashReport(
+          'Loading Lantern',
+          `${trace('java.lang.RuntimeException: Mod Loading has failed')}
+Caused by: com.google.gson.JsonSyntaxException: Unterminated string\n\tat com.lantern.config.Colours.load(Colours.java:3)`,
+        ),
+        /its settings$/,
+      ],
+      [
+        crashReport(
+          'x',
+          trace('java.lang.IllegalStateException: GLFW error before init: [0x1000C]Wayland: No position'),
+        ),
+        /open its window/,
+      ],
+      [
+        crashReport(
+          'x',
+          trace('java.lang.ArrayIndexOutOfBoundsException: 0', [
+            'org.lwjgl.opengl.LinuxDisplay.getAvailableDisplayModes',
+          ]),
+        ),
+        /found no screen/,
+      ],
+      [
+        crashReport('x', trace('a.b.RemapException: Received unknown ids', ['com.lantern.Glow.on'])),
+        /server has other mods/,
+      ],
+      [
+        "*** Terminating app due to uncaught exception 'NSException', reason: 'Main Thread only'",
+        /^Java itself crashed/,
+      ],
+      [
+        'Aborting due to java.lang.OutOfMemoryError: Java heap space\n# A fatal error has been detected by the Java Runtime\n#  fatal error: OutOfMemory encountered: Java heap space',
+        /^The game ran out of memory/,
+      ],
     ]
     for (const [log, title] of cases) {
       const analysis = analyse(log, MODS)

@@ -1,6 +1,6 @@
 /** Finds the part of a log that is about the crash. The rest names mods that have nothing to do with it. */
 import { CRASH_BANNER } from './context.js'
-import { DAMAGED_JAVA } from './java-errors.js'
+import { DAMAGED_JAVA, ENDED_BY_MAC } from './java-errors.js'
 
 export interface CrashLines {
   /** The error and its causes. */
@@ -25,7 +25,7 @@ const LOADER =
 
 /** Signs that the game itself has failed. Threads of mods may die without harm. */
 const FATAL =
-  /\bFATAL\]|Exception in thread "(?:main|(?:Render|Client|Server) thread)"|(?:has|Game) crashed|eported exception thrown|Encountered an unexpected exception|Failed to start|Incompatible mod|Missing or unsupported mandatory dependenc|(?:ERROR|FATAL)\].* [Dd]uplicate (?:mandatory )?mods?\b|ERROR\]: Out of memory\s*$|(?:ERROR|FATAL)\].*(?:failed to start because|Missing language \S+ version|needs language provider)|FormattedException|LoadingFailedException|ModLoadingException|find or load main class|Quilt Loader: Failed to load|^X Error of failed request|^java\.lang\.OutOfMemoryError: Java heap space/
+  /\bFATAL\]|Exception in thread "(?:main|(?:Render|Client|Server) thread)"|(?:has|Game) crashed|eported exception thrown|Encountered an unexpected exception|Failed to start|Unable to launch|can't proceed with server load|Failed to load vanilla datapack|Incompatible mod|Missing or unsupported mandatory dependenc|(?:ERROR|FATAL)\].* [Dd]uplicate (?:mandatory )?mods?\b|ERROR\]: Out of memory\s*$|(?:ERROR|FATAL)\].*(?:failed to start because|Missing language \S+ version|needs language provider)|FormattedException|LoadingFailedException|ModLoadingException|find or load main class|Quilt Loader: Failed to load|^X Error of failed request|^(?:(?:Terminating|Aborting) due to )?java\.lang\.OutOfMemoryError: Java heap space/
 /** Java's last messages when it gives up. They have no time or thread, and may be in either output. */
 const JAVA_ENDS =
   /fatal error has been detected by the Java|^# Problematic frame:|insufficient memory for the Java Runtime|Error occurred during initialization of (?:VM|boot layer)|Could not create the Java Virtual Machine|LinkageError occurred while loading main class/
@@ -55,6 +55,8 @@ const LAST_WORDS = 3
 /** The file and name of a mixin that couldn't be applied, or else the class that it should have changed. */
 const FAILED_MIXIN = /\bMixin (?:\[([^\s\]]+:[\w.$]+)|transformation of ([\w.$]+) failed)/
 
+/** The loader reads all files before it runs any, and names them only there. */
+export const NEWER_CLASS = /Unsupported class file major version/
 const SEE_ABOVE = /\bFailed to load registries due to\b/
 const ERROR_LIST = /\/ERROR\].*: Registry loading errors:/
 
@@ -124,7 +126,7 @@ export function isEndOfJava({ trace }: CrashLines): boolean {
 }
 
 function endsJava(line: string): boolean {
-  return JAVA_ENDS.test(line) || DAMAGED_JAVA.test(line)
+  return JAVA_ENDS.test(line) || DAMAGED_JAVA.test(line) || ENDED_BY_MAC.test(line)
 }
 
 /**
@@ -220,12 +222,17 @@ function errorsIn(entries: readonly string[][]): string[] {
 
 /**
  * Adds the reason if it was logged in a separate entry before the crash: why a mixin couldn't be applied, with the
- * mod that was in the way, or what the game didn't know of the landscapes that mods add.
+ * mod that was in the way, what the game didn't know of the landscapes that mods add, or whose file is made for a
+ * newer Java.
  */
 function withReason(trace: string[], entries: readonly string[][]): string[] {
   const listed =
     trace.some(line => SEE_ABOVE.test(line)) && entries.findLast(([line = '']) => ERROR_LIST.test(line))
   if (listed) return [...listed, ...trace]
+  const isNewer = (entry: readonly string[]) => entry.some(line => NEWER_CLASS.test(line))
+  const read =
+    isNewer(trace) && entries.find(entry => entry !== trace && entry[0]?.includes('.jar') && isNewer(entry))
+  if (read) return [...read, ...trace]
   const failed = trace.flatMap(line => FAILED_MIXIN.exec(line)?.slice(1) ?? []).filter(Boolean)
   const mixin = failed.find(name => name.includes(':')) ?? failed.map(name => `-> ${name}:`)[0]
   const reason = mixin && entries.find(entry => entry !== trace && entry[0]?.includes(mixin))

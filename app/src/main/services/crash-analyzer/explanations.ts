@@ -14,6 +14,8 @@ import {
 
 export interface Verdict extends Pick<CrashAnalysis, 'title' | 'cause' | 'confidence'> {
   fixes: readonly CrashCure[]
+  /** No mod of the player's is to blame, whatever its rule says. */
+  isOutside?: true
 }
 
 /** Memory that Java gets from the system, and not from the game's own share. */
@@ -107,15 +109,16 @@ const CARD_FULL: Verdict = {
   title: 'The graphics card ran out of memory',
   cause: 'It has its own memory, which pictures and shaders fill.',
   confidence: 'high',
+  isOutside: true,
   fixes: [
     { label: 'Ask for less', detail: 'Use a resource pack with smaller pictures, and switch shaders off.' },
     { label: 'Close other programs', detail: 'Browsers, videos and other games use the graphics card, too.' },
   ],
 }
 
-/** A method of the game that is gone. The places of its arguments come after the bracket. */
+/** A part of the game that is gone, by its generated name or its place. The places of its arguments come after the bracket. */
 const OF_GAME =
-  /NoSuchMethodError: [^(]*(?<![\w./])net[./]minecraft[\w$./<>]*\(|ClassChangeError: Found (?:class|interface) net\.minecraft\./
+  /NoSuchMethodError: [^(]*(?<![\w./])net[./]minecraft[\w$./<>]*\(|NoSuchFieldError: (?:Class net\.minecraft\.|f(?:ield)?_\d)|ClassChangeError: Found (?:class|interface) net\.minecraft\./
 const OLD_MOD: Verdict = {
   title: 'A mod doesn’t fit this game version',
   cause: 'It called something that this version of the game doesn’t have.',
@@ -215,6 +218,44 @@ const NO_DRIVER: Verdict = {
   ],
 }
 
+const NO_WINDOW: Verdict = {
+  title: 'The game couldn’t open its window',
+  cause: 'It asked the system’s desktop for something that Wayland doesn’t offer.',
+  confidence: 'high',
+  fixes: [
+    {
+      label: 'Use the desktop without Wayland',
+      detail: 'Sign out of the system. Many sign-in screens let you choose “X11” or “Xorg” there.',
+    },
+    CLEAR_OPTIONS,
+  ],
+  isOutside: true,
+}
+
+const NO_SCREENS: Verdict = {
+  title: 'The game found no screen',
+  cause: 'Old versions of the game ask the program “xrandr” about the screens, and it’s missing.',
+  confidence: 'high',
+  fixes: [
+    { label: 'Install xrandr', detail: 'It’s in the system’s software list, often in “x11-xserver-utils”.' },
+  ],
+  isOutside: true,
+}
+
+const OTHER_MODS_THERE: Verdict = {
+  title: 'The server has other mods than you',
+  cause: 'It uses blocks or items that your mods don’t have.',
+  confidence: 'high',
+  fixes: [
+    {
+      label: 'Install the server’s mods',
+      detail: 'Its website or its players know which ones, and in which versions.',
+      action: 'catalogue',
+    },
+  ],
+  isOutside: true,
+}
+
 const FROM_NEWER_GAME: Verdict = {
   title: 'The world comes from a newer version of the game',
   cause: 'Once a newer version has saved a world, older ones can’t read it any more.',
@@ -249,6 +290,20 @@ const DAMAGED_MOD: Verdict = {
       label: 'Install the mod again',
       detail: 'Remove it first, so that the damaged file is gone. Then find it in the catalogue.',
       action: 'mods',
+    },
+    { label: 'Switch the mod off', detail: 'The game then starts without it.' },
+  ],
+}
+
+export const DAMAGED_SETTINGS: Verdict = {
+  title: 'A mod can’t read its settings',
+  cause: 'Their file is damaged. That can happen after a power cut or a mistake while editing it.',
+  confidence: 'high',
+  fixes: [
+    {
+      label: 'Reset its settings',
+      detail:
+        'Move its file out of the folder “config”, which is next to the mods folder. The mod creates a new one.',
     },
     { label: 'Switch the mod off', detail: 'The game then starts without it.' },
   ],
@@ -323,18 +378,25 @@ export const SPECIAL: readonly [rule: string, error: RegExp, verdict: Verdict][]
   ['insufficient-memory', /OutOfMemoryError: (?:Metaspace|Compressed class space)/, CODE_FULL],
   ['graphics-driver', GRAPHICS_FULL, CARD_FULL],
   ['graphics-driver', TOO_LARGE, PICTURES_TOO_LARGE],
+  ['graphics-driver', /\bGLFW error\b.*\bWayland: /, NO_WINDOW],
+  ['graphics-driver', /\bLinuxDisplay\.getAvailableDisplayModes\(/, NO_SCREENS],
   [
     'graphics-driver',
-    /not appear to support OpenGL|Pixel format not accelerated|profile is unavailable|requested OpenGL version|No OpenGL context/,
+    /\bgraphics driver\b|not appear to support OpenGL|Pixel format not accelerated|profile is unavailable|requested OpenGL version|No OpenGL context/,
     NO_DRIVER,
   ],
   ['stale-method', OF_GAME, OLD_MOD],
   ['blocked-library', TWO_LIBRARIES, LIBRARY_TWICE],
   ['port-in-use', PORT_OF_JAVA, OPTION_WANTS_PORT],
+  ['broken-registry-remap', /\bRemapException: /, OTHER_MODS_THERE],
   ['broken-world', NEWER_WORLD, FROM_NEWER_GAME],
   ['broken-world', /\bchunk\b|\.mca\b/i, DAMAGED_PLACE],
   ['mod-load-error', /zip\.ZipException/, DAMAGED_MOD],
-  ['jvm-start-failure', /UnsupportedClassVersionError|\(java\)/, WRONG_JAVA],
+  [
+    'jvm-start-failure',
+    /UnsupportedClassVersionError|Unsupported class file major version|\(java\)/,
+    WRONG_JAVA,
+  ],
   ['jvm-start-failure', CLOSED_OFF, WRONG_JAVA],
 ]
 export const NO_CRASH: Verdict = {

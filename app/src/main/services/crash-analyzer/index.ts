@@ -63,9 +63,11 @@ export function analyse(
       : isLibraryCrash(crash)
         ? ownerOfLibrary(callersOfLibrary(lines), directory)
         : suspectsIn(crash, directory, complaints)
-  const { fixes, ...verdict } = isCrash ? verdictOf(rule, crash, complaints, named) : NO_CRASH
+  const { fixes, isOutside, ...verdict } = isCrash ? verdictOf(rule, crash, complaints, named) : NO_CRASH
+  const blamed = isOutside ? [] : named
+  const isUnnamed = rule?.suggestsRemove === true && !isOutside && blamed.length === 0
   // The fixes of many rules are about a mod that the log doesn't name.
-  const isSearch = rule?.suggestsRemove === true && named.length === 0 && !fixes.includes(FIND_MOD)
+  const isSearch = isUnnamed && !fixes.includes(FIND_MOD)
   return {
     ok: true,
     empty: false,
@@ -73,11 +75,11 @@ export function analyse(
     signature: rule?.id ?? null,
     ...verdict,
     fixes: curesFor(
-      named[0]?.isServerMod ? SERVER_MODS_OFF : isSearch ? [...fixes, ...SEARCH] : fixes,
+      blamed[0]?.isServerMod ? SERVER_MODS_OFF : isSearch ? [...fixes, ...SEARCH] : fixes,
       setup,
-      { missing: missingIn(complaints, directory), suspect: titleOf(named[0]) },
+      { missing: missingIn(complaints, directory), suspect: titleOf(blamed[0]) },
     ),
-    suspects: rule?.suggestsRemove && named.length === 0 ? newestOf(mods) : named,
+    suspects: isUnnamed ? newestOf(mods) : blamed,
     evidence: isCrash ? evidenceIn(crash ?? { trace: isLog(lines) ? [] : lines, details: [] }, said) : [],
     alsoMatched: matches.slice(1, 4).map(({ id, title, confidence }) => ({ id, title, confidence })),
     stats: {

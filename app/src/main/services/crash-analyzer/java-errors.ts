@@ -6,6 +6,8 @@ export const GRAPHICS_FULL = /GL_OUT_OF_MEMORY|\b1285\b.{0,20}out of memory|out 
 /** Java's own files are missing. */
 export const DAMAGED_JAVA =
   /^Error: (?:dl failure |loading: |(?:could not open|missing) `|(?:Invalid or corrupt|Unable to access) jarfile)/
+/** A Mac ends programs that use its windows in the wrong thread, as an old Java or some mods do. */
+export const ENDED_BY_MAC = /\*\*\* Terminating app due to uncaught exception/
 export const OWN_CODE = /^(?:lib)?jvm\b/
 /** Java's messages that don't include the reason. */
 const PHRASES = /^(?:Error occurred during|Error: Could not create the Java|Error: A fatal exception)/
@@ -26,6 +28,7 @@ export function reasonOfJava({ trace }: Pick<CrashLines, 'trace'>): string | und
 
 /** The library that Java crashed in: `# C  [nvoglv64.dll+0xe2318e]`. */
 export function placeInJava({ trace }: CrashLines): string | undefined {
+  if (trace.some(line => ENDED_BY_MAC.test(line))) return 'jvm'
   const frame = trace.findIndex(line => line.startsWith('# Problematic frame:'))
   const place = frame < 0 ? undefined : trace[frame + 1]
   // The game's own code, as Java has translated it: `# J 1234 c2 net.minecraft.Thing.run()V`.

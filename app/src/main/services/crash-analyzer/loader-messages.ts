@@ -46,6 +46,7 @@ const SENTENCES: readonly RegExp[] = [
   /\b(?:The mod|Mod) (\S+) \(.{1,80}?\) requires (?:mods |\[).+/,
   /\bMissing language \S+ version .+ wanted by .+/,
   /\b(?:Mod )?File \S.* needs language provider .+/,
+  /^\s+(?:Mod )?File \S.*\.jar\b.*\b(?:Fabric|Quilt|(?:Neo)?Forge|LiteLoader)\b.*/,
   // With the mod's title instead of its id.
   /^[\s-]*([\w'’-]+(?: [\w'’-]+){0,6}) requires (?:any version|versions? .{1,80}) of [^,]+, .+/,
   /\b(?:Breakage|Dependency) for \{\S+ '([\w-]+)' .{1,200}\} on [\w-]+/,

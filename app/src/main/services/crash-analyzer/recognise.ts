@@ -40,7 +40,10 @@ export const NEWER_WORLD = /saved with newer version of minecraft/i
 const MEANINGS: readonly [words: RegExp, rule: string][] = [
   [GRAPHICS_FULL, 'graphics-driver'],
   [TOO_LARGE, 'graphics-driver'],
-  [/OutOfMemoryError|Could not reserve enough space|maximum representable size/, 'insufficient-memory'],
+  [
+    /OutOfMemoryError|OutOfMemory encountered|Could not reserve enough space|maximum representable size/,
+    'insufficient-memory',
+  ],
   // A failed mixin is named together with the file that lists it: `lantern.mixins.json:GlowMixin`.
   [/MixinTransformerError|VerifyError|\bMixin transformation of |mixins?\b[\w.-]*\.json:\w/, 'mixin-failure'],
   // Since version 9, Java has closed off its internals, which old loaders use.
@@ -68,6 +71,8 @@ const MEANINGS: readonly [words: RegExp, rule: string][] = [
   [PORT_OF_JAVA, 'port-in-use'],
   [/\bShader\w*Exception\b/, 'shader-error'],
   [/UnsatisfiedLinkError|digest error for |signer information does not match/, 'blocked-library'],
+  // The names of jars are left out here.
+  [/\bNoSuchFileException: .*[\\/]mods[\\/][^\\/]*$/, 'blocked-library'],
   [/\b(?:NoSuchMethodError|NoSuchFieldError|AbstractMethodError|IllegalAccessError)\b/, 'stale-method'],
   [/\bgraphics driver\b|\bRTSS\b/i, 'graphics-driver'],
   [/^java\.lang\.Error: Watchdog|ServerHangWatchdog/, 'tick-loop-entity'],

@@ -1,12 +1,13 @@
 /** Chooses how a crash is explained, and what to do about it. */
 import type { CrashRule, CrashSuspect } from '../../../shared/records/crash.js'
-import { type CrashLines, isEndOfJava } from './crash-lines.js'
+import { type CrashLines, isEndOfJava, NEWER_CLASS } from './crash-lines.js'
 import {
   BROKEN_LIBRARY,
   BROKEN_MOD,
   COMPUTER_FULL,
   CONFLICT,
   CRASHED_BY_PLAYER,
+  DAMAGED_SETTINGS,
   JAVA_BROKE,
   JAVA_CRASHED,
   MOD_NEEDS_JAVA,
@@ -22,9 +23,13 @@ import type { Complaint } from './loader-messages.js'
 import { BY_PLAYER, CLOSED_OFF, isOfGame } from './recognise.js'
 
 const MADE_FOR_JAVA = /UnsupportedClassVersionError: ([\w$/.]+)|compatibility level (JAVA_\d+) could/
+/** An option can make Java crash as soon as the game has used up its own share. */
+const HEAP_FULL = /OutOfMemory encountered: Java heap/
 const SOUND = /^(?:soft_?oal|lib)?openal/i
 /** Libraries that recorders, chats and FPS counters put into games to draw on them. */
-const OVERLAY = /hook|overlay|^nvspcap/i
+const OVERLAY = /hook|overlay|osd(?:64)?\.dll|^(?:nvspcap|fraps|bdcam|mumble|dxtory)/i
+const UNREADABLE = /\b(?:JsonSyntax|MalformedJson|JsonParse|Parsing|ConfigLoading)Exception\b/
+const OF_SETTINGS = /\bnightconfig\.|\bConfigLoading|^\s*at [^(]*(?:config|settings|options)/i
 const OF_LOADER = /\bfabric-?loader\b/i
 
 export function verdictOf(
@@ -36,7 +41,8 @@ export function verdictOf(
   const end = crash && isEndOfJava(crash) ? crash : undefined
   const words = crash?.trace ?? []
   if (words.some(line => BY_PLAYER.test(line))) return CRASHED_BY_PLAYER
-  if (rule?.id === 'insufficient-memory' && end) return COMPUTER_FULL
+  const isHeapFull = words.some(line => HEAP_FULL.test(line))
+  if (rule?.id === 'insufficient-memory' && end && !isHeapFull) return COMPUTER_FULL
   if (rule?.id === 'jvm-start-failure' && isMadeForOtherJava(words, complaints, suspects))
     return MOD_NEEDS_JAVA
   if (rule?.id === 'mismatched-version' && complaints.some(({ isConflict }) => isConflict)) return CONFLICT
@@ -46,6 +52,7 @@ export function verdictOf(
   const special = SPECIAL.find(([id, error]) => id === rule?.id && words.some(line => error.test(line)))
   if (special) return special[2]
   if (rule?.id === 'graphics-driver' && end) return driverCrashed(rule, placeInJava(end))
+  if (rule?.id === 'mod-load-error' && isAboutSettings(words)) return DAMAGED_SETTINGS
   if (rule?.id === 'uncaught-exception' && suspects.length > 0) return BROKEN_MOD
   if (rule) {
     const { title, cause, confidence, fixes } = rule
@@ -79,13 +86,19 @@ function endOf(place = ''): Verdict {
   return { ...JAVA_CRASHED, cause }
 }
 
+/** Whether settings couldn't be understood. Mods keep other things in the same formats. */
+function isAboutSettings(words: readonly string[]): boolean {
+  const error = words.findLastIndex(line => UNREADABLE.test(line))
+  return error >= 0 && words.slice(error).some(line => OF_SETTINGS.test(line))
+}
+
 /** Whether a mod, and not the game, needs another Java. */
 function isMadeForOtherJava(
   words: readonly string[],
   complaints: readonly Complaint[],
   suspects: readonly CrashSuspect[],
 ): boolean {
-  if (suspects.length > 0 && words.some(line => CLOSED_OFF.test(line))) return true
+  if (suspects.length > 0 && words.some(line => CLOSED_OFF.test(line) || NEWER_CLASS.test(line))) return true
   const needy = complaints.filter(({ rule }) => rule === 'jvm-start-failure')
   if (needy.length > 0) return needy.some(({ mods }) => !mods.includes('minecraft'))
   const made = words.flatMap(line => MADE_FOR_JAVA.exec(line)?.slice(1) ?? []).find(Boolean)
