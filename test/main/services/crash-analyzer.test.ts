@@ -710,9 +710,7 @@ Caused by: com.google.gson.JsonSyntaxException: Unterminated string\n\tat com.la
       [
         crashReport(
           'x',
-          trace('java.lang.ArrayIndexOutOfBoundsException: 0', [
-            'org.lwjgl.opengl.LinuxDisplay.getAvailableDisplayModes',
-          ]),
+          'java.lang.ArrayIndexOutOfBoundsException: 0\n\tat org.lwjgl.opengl.LinuxDisplay.getAvailableDisplayModes(LinuxDisplay.java:951)',
         ),
         /found no screen/,
       ],
@@ -727,6 +725,21 @@ Caused by: com.google.gson.JsonSyntaxException: Unterminated string\n\tat com.la
       [
         'Aborting due to java.lang.OutOfMemoryError: Java heap space\n# A fatal error has been detected by the Java Runtime\n#  fatal error: OutOfMemory encountered: Java heap space',
         /^The game ran out of memory/,
+      ],
+      [
+        '# A fatal error has been detected by the Java Runtime\n#  EXCEPTION_IN_PAGE_ERROR (0xc0000006) at pc=0x1\n# Problematic frame:\n# C  [zip.dll+0x1]',
+        /^The drive/,
+      ],
+      [
+        crashReport(
+          'x',
+          'java.io.EOFException\n\tat java.io.DataInputStream.readInt(DataInputStream.java:397)\n\tat net.minecraft.class_2861.<init>(class_2861.java:90)',
+        ),
+        /^A world/,
+      ],
+      [
+        'ERROR: transport error 202: bind failed: Address already in use\nERROR: JDWP Transport dt_socket failed to initialize',
+        /port in your Java options/,
       ],
     ]
     for (const [log, title] of cases) {

@@ -79,6 +79,20 @@ export const BROKEN_LIBRARY: Verdict = {
   fixes: [UPDATE_MOD, { label: 'Switch the mod off', detail: 'The game then runs without it.' }],
 }
 
+export const DRIVE_BROKE: Verdict = {
+  title: 'The drive didn’t answer',
+  cause: 'The system couldn’t read a file that the game was using.',
+  confidence: 'high',
+  fixes: [
+    {
+      label: 'Check the drive',
+      detail: 'Connect it directly if it’s a portable one. Otherwise let the system look for errors on it.',
+    },
+    CHECK_FILES,
+  ],
+  isOutside: true,
+}
+
 export const JAVA_BROKE: Verdict = {
   title: 'Java itself crashed',
   cause: 'It broke in its own code. Damaged files, unusual options and some mods can do that.',
@@ -382,7 +396,7 @@ export const SPECIAL: readonly [rule: string, error: RegExp, verdict: Verdict][]
   ['graphics-driver', /\bLinuxDisplay\.getAvailableDisplayModes\(/, NO_SCREENS],
   [
     'graphics-driver',
-    /\bgraphics driver\b|not appear to support OpenGL|Pixel format not accelerated|profile is unavailable|requested OpenGL version|No OpenGL context/,
+    /\bgraphics driver\b|\bGLFW error .{0,30}(?:\b6554[235]\b|\[0x1000[679]\])|not appear to support OpenGL|Pixel format not accelerated|profile is unavailable|requested OpenGL version|No OpenGL context/,
     NO_DRIVER,
   ],
   ['stale-method', OF_GAME, OLD_MOD],

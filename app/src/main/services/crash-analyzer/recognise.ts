@@ -180,6 +180,7 @@ function meaningOf(
   const meaning =
     MEANINGS.find(([pattern]) => lines.some(line => pattern.test(line))) ??
     PLACES.find(([place]) => throwers.some(frame => place.test(frame)))
+  if (!meaning && isCutShort(trace)) return 'broken-world'
   if (meaning)
     return meaning[1] === 'stale-method' && isOptiFineClash(trace) ? 'optifine-conflict' : meaning[1]
   const missing = lines.map(line => MISSING_CLASS.exec(line)?.[1]).find(Boolean)
@@ -191,6 +192,13 @@ function meaningOf(
     )
   }
   return lines.some(line => FAILED_TO_START.test(line)) ? 'mod-load-error' : undefined
+}
+
+/** Whether the game itself has met the end of a file too early. What it reads like this are worlds. */
+function isCutShort(trace: readonly string[]): boolean {
+  const error = trace.findLastIndex(line => /\bEOFException\b/.test(line))
+  const reader = trace.slice(error + 1).find(line => !/^\s*at (?:\S*\/)?java\./.test(line))
+  return error >= 0 && /^\s*at (?:\S*\/)?net\.minecraft\./.test(reader ?? '')
 }
 
 /** Whether the code of OptiFine and of another mod for graphics met where something was missing. */

@@ -93,7 +93,7 @@ const CHANGE_FAILED = /\bMixin(?:TransformerError|ApplyError)\b/
  * certain drivers and overlays.
  */
 const BLAMELESS =
-  /OutOfMemoryError|\bFileSystemException: |Manually triggered debug crash|\bUnable to fit: |\bShader\w*Exception\b|\bgraphics driver\b|\bRTSS\b/i
+  /OutOfMemoryError|\b(?:FileSystem|AccessDenied)Exception: |Manually triggered debug crash|\bUnable to fit: |\bShader\w*Exception\b|\bgraphics driver\b|\bRTSS\b/i
 /** Java rarely says which archive it means. */
 const DAMAGED_ARCHIVE = /\bzip\.ZipException: /
 /** If a library fails, the reason is mostly the mod that uses it. */

@@ -8,6 +8,7 @@ import {
   CONFLICT,
   CRASHED_BY_PLAYER,
   DAMAGED_SETTINGS,
+  DRIVE_BROKE,
   JAVA_BROKE,
   JAVA_CRASHED,
   MOD_NEEDS_JAVA,
@@ -25,11 +26,14 @@ import { BY_PLAYER, CLOSED_OFF, isOfGame } from './recognise.js'
 const MADE_FOR_JAVA = /UnsupportedClassVersionError: ([\w$/.]+)|compatibility level (JAVA_\d+) could/
 /** An option can make Java crash as soon as the game has used up its own share. */
 const HEAP_FULL = /OutOfMemory encountered: Java heap/
-const SOUND = /^(?:soft_?oal|lib)?openal/i
+const SOUND =
+  /^(?:(?:soft_?oal|lib)?openal|lib(?:pulse|pipewire|asound|jack)|audioses|mmdevapi|wdmaud|nahimic)/i
 /** Libraries that recorders, chats and FPS counters put into games to draw on them. */
 const OVERLAY = /hook|overlay|osd(?:64)?\.dll|^(?:nvspcap|fraps|bdcam|mumble|dxtory)/i
 const UNREADABLE = /\b(?:JsonSyntax|MalformedJson|JsonParse|Parsing|ConfigLoading)Exception\b/
 const OF_SETTINGS = /\bnightconfig\.|\bConfigLoading|^\s*at [^(]*(?:config|settings|options)/i
+/** Windows couldn't read a part of a program that it keeps on the drive. */
+const DRIVE_FAILED = /^#\s+EXCEPTION_IN_PAGE_ERROR\b/
 const OF_LOADER = /\bfabric-?loader\b/i
 
 export function verdictOf(
@@ -59,6 +63,7 @@ export function verdictOf(
     const reason = rule.id === 'jvm-start-failure' && end && reasonOfJava(end)
     return { title, cause: reason ? `Java says: ${reason}` : cause, confidence, fixes }
   }
+  if (words.some(line => DRIVE_FAILED.test(line))) return DRIVE_BROKE
   if (end && suspects.length > 0) return BROKEN_LIBRARY
   if (end) return endOf(placeInJava(end))
   return {
