@@ -9,7 +9,7 @@ type Files = Record<string, string | Buffer>
 
 interface Sample {
   /**
-   * The code of the mod's only method. StringPool are written in `«»`, because each form writes them in its own
+   * The code of the mod's only method. Texts are written in `«»`, because each form writes them in its own
    * way.
    */
   code: string

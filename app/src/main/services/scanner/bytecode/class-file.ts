@@ -95,6 +95,7 @@ REPORTED.fill(1, OP.INVOKEVIRTUAL, OP.INVOKEDYNAMIC + 1)
 
 /** Max stack, max locals and the length come before the code. */
 const CODE_HEADER_BYTES = 8
+const SHORT_HEADER_BYTES = 4
 
 /** Kinds of handles. Lower numbers refer to fields. */
 const FIRST_CALL_HANDLE = 5
@@ -429,14 +430,11 @@ class ClassReader {
       dynamic: index => this.#dynamic(index),
     }
     for (const { method, place, body, length } of this.#bodies) {
-      const header = this.#codeHeader
-      if (length < header) continue
-      const start = body + header
-      const size = header === CODE_HEADER_BYTES ? bytes.readUInt32BE(body + 4) : bytes.readUInt16BE(body + 2)
-      const end = Math.min(start + size, body + length)
-      const isWide = header === CODE_HEADER_BYTES
-      const stack = isWide ? u2(bytes, body) : (bytes[body] ?? 0)
-      const locals = isWide ? u2(bytes, body + 2) : (bytes[body + 1] ?? 0)
+      const code = this.#codeIn(body, length)
+      if (!code) continue
+      const { start, end } = code
+      const stack = this.#hasShortHeaders ? (bytes[body] ?? 0) : u2(bytes, body)
+      const locals = this.#hasShortHeaders ? (bytes[body + 1] ?? 0) : u2(bytes, body + 2)
       tell(
         { method, place, bytes, start, end, locals, stack, handlers: handlersAt(bytes, end, body + length) },
         constants,
@@ -459,9 +457,19 @@ class ClassReader {
     return exactText(this.#bytes, this.#first[place] ?? 0, this.#second[place] ?? 0)
   }
 
-  /** The header is shorter in the very first Java classes, which Java still runs. */
-  get #codeHeader(): number {
-    return this.#bytes.readUInt16BE(6) === 45 && this.#bytes.readUInt16BE(4) <= 2 ? 4 : CODE_HEADER_BYTES
+  /** The very first Java classes, which Java still runs, have shorter headers before their code. */
+  get #hasShortHeaders(): boolean {
+    return this.#bytes.readUInt16BE(6) === 45 && this.#bytes.readUInt16BE(4) <= 2
+  }
+
+  /** Where the instructions of a method begin and end; undefined if there is no room for them. */
+  #codeIn(body: number, length: number): { start: number; end: number } | undefined {
+    const isShort = this.#hasShortHeaders
+    const header = isShort ? SHORT_HEADER_BYTES : CODE_HEADER_BYTES
+    if (length < header) return undefined
+    const start = body + header
+    const size = isShort ? u2(this.#bytes, body + 2) : this.#bytes.readUInt32BE(body + 4)
+    return { start, end: Math.min(start + size, body + length) }
   }
 
   #readBootstraps(start: number, count: number): number[] {
@@ -547,14 +555,12 @@ class ClassReader {
 
   #callsIn(body: number, length: number): MethodCall[] {
     const bytes = this.#bytes
-    const header = this.#codeHeader
-    if (length < header) return NO_CALLS
-    const start = body + header
-    const codeLength = header === 4 ? bytes.readUInt16BE(body + 2) : bytes.readUInt32BE(body + 4)
+    const code = this.#codeIn(body, length)
+    if (!code) return NO_CALLS
+    const { start, end } = code
     const calls = scratch.method
     const texts = this.#builder
     let count = 0
-    const end = Math.min(start + codeLength, body + length)
     for (let at = nextReported(bytes, start, start, end); at < end; ) {
       const opcode = bytes[at] ?? 0
       const kind = callKind(opcode)

@@ -316,11 +316,12 @@ export function outermost(className: string | null | undefined): string {
   return end < 0 ? className : className.slice(0, end)
 }
 
-function textsOf({ literals, built = [] }: ClassRecord): readonly string[] {
+/** The texts in the code of a class, and those that it puts together. */
+export function textsOf({ literals, built = [] }: ClassRecord): readonly string[] {
   return built.length === 0 ? literals : [...literals, ...built]
 }
 
-/** Trigrams classes by their keys. */
+/** Groups classes by their keys. */
 function grouped(
   classes: readonly ClassRecord[],
   keysOf: (record: ClassRecord) => readonly string[],

@@ -212,7 +212,7 @@ export class HiddenTexts {
     const known = this.#bodies.get(record)
     if (known) return known
     const names = record.methods.filter(
-      ({ name, descriptor }) => name === '<clinit>' || UNLOCKS.test(descriptor),
+      ({ name, descriptor }) => name === '<clinit>' || this.#unlocks(descriptor),
     )
     const bodies = this.#read(record, new Set(names.map(({ name, descriptor }) => name + descriptor)))
     this.#bodies.set(record, bodies)
@@ -220,7 +220,7 @@ export class HiddenTexts {
   }
 
   #bodyOf({ owner, name, descriptor }: MethodCall): Body | undefined {
-    if (name === '<init>' || !UNLOCKS.test(descriptor)) return undefined
+    if (name === '<init>' || !this.#unlocks(descriptor)) return undefined
     for (const record of this.#code.named(owner)) {
       const body = this.#bodiesOf(record).get(name + descriptor)
       if (body) return body

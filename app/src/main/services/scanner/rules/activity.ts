@@ -1,6 +1,6 @@
 /** Network, files, input, autostart and hiding. */
 
-import { type CallMatcher, outermost } from '../bytecode/code-index.js'
+import { type CallMatcher, outermost, textsOf } from '../bytecode/code-index.js'
 import { CLIPBOARD_WRITES } from '../taint/sources-and-sinks.js'
 import type { RuleContext } from './context.js'
 import { dotted, faint, harmful, place, shortCall, sure, UNEXPLAINED } from './evidence.js'
@@ -8,19 +8,17 @@ import type { RuleEvidence, ScanRule } from './rule.js'
 import { codeInPictures, hostOf, huntedFiles, linesOf, unlockedCode, watchedClipboard } from './trails.js'
 
 const CIPHER: CallMatcher = { ownerRe: /^javax\/crypto\/(?:Cipher|SecretKeySpec|IvParameterSpec)$/ }
-/** What addresses for cryptocurrency look like. Malware that swaps them needs such a pattern to find them. */
-const MONEY_ADDRESS =
-  /\[13\]\[a-km-zA-HJ-NP-Z1-9\]|(?<![\w\\])bc1(?=[[(|\\])|0x\[a-fA-F0-9\]|\bT\[A-Za-z1-9\]\{33\}|\b0x[0-9a-fA-F]{40}\b|\bbc1[a-z0-9]{25,}/g
-
-/** The same as patterns, which only make sense to find addresses that someone else has copied. */
+/** Patterns that only make sense to find addresses for cryptocurrency that someone else has copied. */
 const MONEY_PATTERN =
-  /\[13\]\[a-km-zA-HJ-NP-Z1-9\]|(?<![\w\\])\(?bc1(?=[[(|\\])|0x\[a-fA-F0-9\]|\bT\[A-Za-z1-9\]\{33\}/
+  /\[13\]\[a-km-zA-HJ-NP-Z1-9\]|(?<![\w\\])bc1(?=[[(|\\])|0x\[a-fA-F0-9\]|\bT\[A-Za-z1-9\]\{33\}/
+/** Such a pattern, or an address itself. Malware that swaps them needs one or both. */
+const MONEY_ADDRESS = new RegExp(`${MONEY_PATTERN.source}|\\b0x[0-9a-fA-F]{40}\\b|\\bbc1[a-z0-9]{25,}`, 'g')
 const CLIPBOARD_NAME = 'java.awt.datatransfer.Clipboard'
 
 /** Classes that look for addresses for payments, and also put something into the clipboard. */
 function swappers({ users, analysedClasses, textsIn }: RuleContext): string[] {
   return analysedClasses
-    .filter(({ literals, built = [] }) => [...literals, ...built].some(text => MONEY_PATTERN.test(text)))
+    .filter(record => textsOf(record).some(text => MONEY_PATTERN.test(text)))
     .map(({ name }) => outermost(name))
     .filter(
       name =>

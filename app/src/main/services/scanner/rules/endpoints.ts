@@ -2,7 +2,7 @@
 
 import { faint, isInCode, place, sure } from './evidence.js'
 import type { ScanRule } from './rule.js'
-import { leaksIn } from './trails.js'
+import { sendsLogins } from './trails.js'
 
 export const ENDPOINT_RULES: readonly ScanRule[] = [
   {
@@ -258,8 +258,7 @@ export const ENDPOINT_RULES: readonly ScanRule[] = [
     takes: 'the keys of your servers',
     test: context => {
       const files = context.marks(/\bid_(?:rsa|ed25519)$|(?<!\w)\.git-credentials$/g)
-      if (files && leaksIn(context).some(({ what }) => what === 'store'))
-        return { ...sure(files), severity: 'critical' }
+      if (files && sendsLogins(context)) return { ...sure(files), severity: 'critical' }
       const evidence = context.strings(
         /[\\/]\.env\b|[\\/]\.aws[\\/]credentials|[\\/]\.ssh[\\/](?:id_rsa|id_ed25519)|[\\/]\.npmrc\b|[\\/]\.git-credentials\b/g,
       )

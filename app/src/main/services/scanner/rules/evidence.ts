@@ -4,6 +4,7 @@
 
 import type { ClassRecord } from '../bytecode/class-record.js'
 import { BY_REFERENCE, type CallMatcher, type CallRecord } from '../bytecode/code-index.js'
+import { DEFINES_CLASS } from '../taint/sources-and-sinks.js'
 import type { RuleEvidence } from './rule.js'
 
 /** Calls that start another program. */
@@ -13,7 +14,7 @@ export const START: CallMatcher = {
 }
 
 /** Calls that turn data into code. */
-export const DEFINE: CallMatcher = { nameRe: /^define(?:Hidden|Anonymous)?Class$/ }
+export const DEFINE: CallMatcher = { nameRe: DEFINES_CLASS }
 
 /** Calls that open a jar from anywhere as part of the program. */
 export const LOAD_JAR: CallMatcher = {

@@ -1,7 +1,7 @@
 /**
  * Rules about single packages, and about things that only mean something together. They run after all others.
  */
-import { textOf } from '../taint/sources-and-sinks.js'
+import { patternOf } from '../taint/sources-and-sinks.js'
 import type { RuleContext } from './context.js'
 import { dotted, faint, isInCode, place, shortCall, sure } from './evidence.js'
 import { locksTexts } from './hiding.js'
@@ -158,7 +158,7 @@ export const PACKAGE_RULES: readonly ScanRule[] = [
         /https?:\/\/[a-z0-9.-]+\.[a-z]{2,}(?::\d+)?\/(?:panel|gateway|socket|api\/socket|api\/auth|rce|bot|loader)\b[^\s"'`<>]{0,40}/gi,
         4,
       )
-      const known = marks(textOf('room') ?? [])
+      const known = marks(patternOf('room') ?? [])
       if (asked.length > 0 || (known && known.length <= MAX_KNOWN_ROOMS)) {
         return { ...sure([...asked, ...(known ?? [])]), severity: 'critical' }
       }

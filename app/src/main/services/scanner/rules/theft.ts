@@ -36,6 +36,7 @@ import {
   leaksIn,
   linesOf,
   packedPrograms,
+  sendsLogins,
   unlockedCode,
   unnamedPrograms,
 } from './trails.js'
@@ -592,11 +593,6 @@ function updating(evidence: string[]): RuleEvidence {
 /** For lookups that are made to hide what they call. Ordinary ones are common. */
 function hiding(evidence: string[]): RuleEvidence {
   return { evidence, severity: 'high', confidence: 'medium', kind: 'suspicious', ...DETOUR }
-}
-
-/** Whether files in which other programs keep logins are sent somewhere. */
-function sendsLogins(context: RuleContext): boolean {
-  return leaksIn(context).some(({ what }) => what === 'store')
 }
 
 /** Whether nothing near these texts opens a file or looks up code, so that they are only part of a list. */

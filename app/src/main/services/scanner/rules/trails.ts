@@ -111,6 +111,11 @@ export function leaksIn(context: RuleContext): Leak[] {
   ]
 }
 
+/** Whether files in which other programs keep logins are sent somewhere. */
+export function sendsLogins(context: RuleContext): boolean {
+  return leaksIn(context).some(({ what }) => what === 'store')
+}
+
 /** Finds mods that look into the clipboard again and again, and send it to their own server. */
 export function watchedClipboard({ analysedClasses, flows, users }: RuleContext): Flow[] {
   const sent = flows('clipboard', 'out').filter(isSentAway)

@@ -38,9 +38,9 @@ const CLOSED = 0
 const OPEN = 1
 const BUFFER = 2
 /** Whatever is passed on together with it is written to it. */
-const OUTPUT = 4
+const OUTPUT = 3
 /** A piece of code that is passed on. Values that are put into it become its arguments when it is called. */
-const CODE = 3
+const CODE = 4
 
 /** Objects that exist to hold data. All others only hold it in their fields. */
 const OPEN_TYPE =
@@ -49,7 +49,6 @@ const OUTPUT_TYPE = /^Ljava\/io\/\w*(?:OutputStream|Writer);/
 const BUFFER_TYPE = /^(?:\[|L(?:java\/(?:io|nio)\/|io\/netty\/buffer\/))/
 /** Names of methods that mods add to the game's session to read its key. */
 const KEY_WORD = /token|session|key|auth/i
-
 const NOT_KEY = /name|uuid|type|profile|^set/i
 
 export const WRITES_OBJECT = /^(?:toJson\w*|toJSON\w*|writeValue\w*|writeObject|serialize|marshal)$/
@@ -216,7 +215,7 @@ class GraphBuilder extends StackMachine<number> {
       // What others send arrives as the next argument after the line that it came through.
       if (WEB_LINE.test(giver) && !isWide(type)) this.#start('web', node, { owner: SOCKET, name, descriptor })
       // What is typed into the chat is the first argument of the game's methods that send it.
-      if (isInjected && place === 0 && type === 'Ljava/lang/String;' && SENDS_CHAT.test(name))
+      if (isInjected && place === 0 && type === TEXT_TYPE && SENDS_CHAT.test(name))
         this.#start('password', node, { owner: className, name, descriptor })
       if (name === 'onMessage' && place === 0) this.#start('web', node, { owner: SOCKET, name, descriptor })
       if (KEY_EVENT.test(type)) this.#start('keys', node, { owner: className, name, descriptor })
@@ -462,7 +461,7 @@ class GraphBuilder extends StackMachine<number> {
   }
 
   #textNode(text: string): number {
-    const node = this.#node('Ljava/lang/String;', { text })
+    const node = this.#node(TEXT_TYPE, { text })
     this.#learn(node, text)
     return node
   }
@@ -521,7 +520,7 @@ class GraphBuilder extends StackMachine<number> {
     const node = this.#sharedNode(`${owner}.${name}`, descriptor)
     if (this.#graph.begins[node] !== undefined) return node
     this.#graph.begins[node] = { field: `${owner}.${name}` }
-    const isKey = this.#around.isInSession(owner) && descriptor === 'Ljava/lang/String;'
+    const isKey = this.#around.isInSession(owner) && descriptor === TEXT_TYPE
     const secrets = isKey && KEY_MEMBER.test(name) ? (['account'] as const) : behaviourOf(field).secrets
     for (const secret of secrets) this.#start(secret, node, field)
     return node
@@ -552,7 +551,7 @@ class GraphBuilder extends StackMachine<number> {
     if (isMade && this.#settings.has(operands[1] ?? NOTHING)) this.#settings.add(object)
     const isEmpty = type === 'V' || type === 'Z' || (type.length === 1 && behaviourOf(called).isCount)
     const found = this.#found?.get(place)
-    if (found?.isWhole && type === 'Ljava/lang/String;') return this.#madeOf(operands, found.text)
+    if (found?.isWhole && type === TEXT_TYPE) return this.#madeOf(operands, found.text)
     const result = isEmpty ? NOTHING : this.#node(type)
     const { bytes, start } = this.#code
     const isTrue = bytes[start + place - 1] === OP.ICONST_0 + 1
@@ -603,16 +602,19 @@ class GraphBuilder extends StackMachine<number> {
     this.#holds[node] = CODE
     if (!called) {
       // A record writes all its fields into a text.
-      for (const value of captured) {
-        const type = this.#types[value] ?? ''
-        if (type.startsWith('L')) this.#flow(this.#sharedNode(type.slice(1, -1) + ALL_FIELDS, ''), node)
-      }
+      for (const value of captured) this.#flowFields(value, node)
       return node
     }
     const given = signatureOf(called.descriptor).parameters.length + (called.kind === 'static' ? 0 : 1)
     const later = Array.from({ length: Math.max(0, given - captured.length) }, () => node)
     this.#connect(called, [...captured, ...later], node, false)
     return node
+  }
+
+  /** Hands on whatever is in the fields of an object. */
+  #flowFields(object: number, to: number): void {
+    const type = this.#types[object] ?? ''
+    if (type.startsWith('L')) this.#flow(this.#sharedNode(type.slice(1, -1) + ALL_FIELDS, ''), to)
   }
 
   #connect(
@@ -640,9 +642,8 @@ class GraphBuilder extends StackMachine<number> {
     const isOwn = this.#around.isOwn(called)
     if (WRITES_OBJECT.test(called.name)) {
       for (const node of operands) {
-        const type = this.#types[node] ?? ''
-        if (type.startsWith('L')) this.#flow(this.#sharedNode(type.slice(1, -1) + ALL_FIELDS, ''), node)
-        if (SESSION_CLASS.test(type.slice(1, -1))) this.#start('account', result, called)
+        this.#flowFields(node, node)
+        if (SESSION_CLASS.test((this.#types[node] ?? '').slice(1, -1))) this.#start('account', result, called)
       }
     }
     if (isOwn) {
@@ -784,9 +785,9 @@ class GraphBuilder extends StackMachine<number> {
     }
     this.#endings[target] = this.#endings[last] ?? this.#endings[object]
     if (name === 'listRoots') begins[target] = { text: '/' }
-    if (behaviour.namesFile) this.#enterFolder(target, given)
     if (behaviour.addsText) this.#endings[object] = this.#endings[last]
     if (behaviour.namesFile) {
+      this.#enterFolder(target, given)
       const ending = this.#endings[target]?.split(/[\\/]/).pop() ?? ''
       if (/^[\w-]{2,}\.\w+$/.test(ending)) this.#share(target, `file ${ending}`)
     }
@@ -795,7 +796,7 @@ class GraphBuilder extends StackMachine<number> {
     const [keyPlace = NOTHING, value = NOTHING] = given
     const key = begins[keyPlace]
     if (typeof key !== 'object' || !('text' in key)) return
-    const property = this.#sharedNode(`property ${key.text}`, 'Ljava/lang/String;')
+    const property = this.#sharedNode(`property ${key.text}`, TEXT_TYPE)
     this.#flow(property, result)
     if (/^(?:set|put)/.test(name)) this.#flow(value, property)
   }

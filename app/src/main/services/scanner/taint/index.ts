@@ -42,7 +42,7 @@ type Outcome =
   | { to: 'shared'; name: string }
   | { to: 'dropped'; className: string }
   | { to: 'use' }
-  /** It reaches an sink where it does harm. */
+  /** It reaches a sink where it does harm. */
   | { to: 'end'; end: End; address: Beginning }
 
 interface Summary {
@@ -76,7 +76,7 @@ interface Limit {
   stages: number
   /** For each source. */
   steps: number
-  /** How many classes away an sink may be from a value that seems to be unused. */
+  /** How many classes away a sink may be from a value that seems to be unused. */
   around: number
   /** Whether the report must mention it if the limit was reached. */
   isNeeded?: boolean

@@ -2,7 +2,7 @@
 
 import { MAX_CALLS, readCode } from '../bytecode/class-file.js'
 import type { ClassRecord, MethodCall, MethodSummary } from '../bytecode/class-record.js'
-import { BY_REFERENCE, type CallRecord, type CodeIndex, outermost } from '../bytecode/code-index.js'
+import { BY_REFERENCE, type CallRecord, type CodeIndex, outermost, textsOf } from '../bytecode/code-index.js'
 import { HOME_SETTING } from '../facts/personal-folders.js'
 import { GAME_CLASS, KEY_MEMBER, NAMES_SESSION, SESSION_CLASS } from '../facts/session.js'
 import type { HiddenTexts } from '../interpreter/index.js'
@@ -17,9 +17,9 @@ import {
   KNOWN_NAME,
   KNOWN_OWNER,
   LOGIN_COMMAND,
+  patternOf,
   type Secret,
   type Sink,
-  textOf,
 } from './sources-and-sinks.js'
 
 /** Steps for each method, in addition to its code. */
@@ -88,7 +88,7 @@ export class Methods {
   classesThatTake(secret: Secret): ClassRecord[] {
     // Mods that translate or filter the chat see all of it, but don't look for passwords.
     if (secret === 'password') return [...this.#code.withText(LOGIN_COMMAND)]
-    const text = textOf(secret)
+    const text = patternOf(secret)
     if (secret === 'found') return this.#lookingAround()
     const { inSession } = this.#code
     return [
@@ -115,7 +115,7 @@ export class Methods {
   #lookingUpKey(): readonly ClassRecord[] {
     const asking = this.#code
       .using(LOOKUP_RESULTS, new Set())
-      .filter(({ literals, built = [] }) => [...literals, ...built].some(text => KEY_MEMBER.test(text)))
+      .filter(record => textsOf(record).some(text => KEY_MEMBER.test(text)))
     return [...asking, ...this.#code.usingNames(LISTS_MEMBERS).filter(hasSession)]
   }
 
@@ -178,26 +178,23 @@ export class Methods {
     const leaving = new Map<Sink, Set<string>>()
     for (const [record, member] of this.#code.references(KNOWN_OWNER, KNOWN_NAME)) {
       const { secrets, sinks } = behaviourOf(member)
-      for (const secret of secrets)
-        if (isSource(secret, member)) taking.set(secret, (taking.get(secret) ?? new Set()).add(record))
+      for (const secret of secrets) if (isSource(secret, member)) addTo(taking, secret, record)
       for (const { sink } of sinks) {
-        leaving.set(sink, (leaving.get(sink) ?? new Set()).add(outermost(record.name)))
+        addTo(leaving, sink, outermost(record.name))
         // A program that is started can also send something out.
-        if (sink === 'start')
-          leaving.set('out', (leaving.get('out') ?? new Set()).add(outermost(record.name)))
+        if (sink === 'start') addTo(leaving, 'out', outermost(record.name))
       }
     }
     const named = new Map<Sink, Map<string, CallRecord>>()
     for (const record of this.#code.using(LOOKUP_RESULTS, new Set())) {
       const user = outermost(record.name)
       // This name says enough without its class.
-      if (record.literals.some(text => DEFINES_CLASS.test(text)))
-        leaving.set('code', (leaving.get('code') ?? new Set()).add(user))
-      for (const member of namesIn([...record.literals, ...(record.built ?? [])])) {
+      if (record.literals.some(text => DEFINES_CLASS.test(text))) addTo(leaving, 'code', user)
+      for (const member of namesIn(textsOf(record))) {
         const { secrets, sinks } = behaviourOf(member)
-        for (const secret of secrets) taking.set(secret, (taking.get(secret) ?? new Set()).add(record))
+        for (const secret of secrets) addTo(taking, secret, record)
         for (const { sink } of sinks) {
-          leaving.set(sink, (leaving.get(sink) ?? new Set()).add(user))
+          addTo(leaving, sink, user)
           const call = { ...member, className: record.name ?? '', method: BY_REFERENCE }
           named.set(sink, (named.get(sink) ?? new Map<string, CallRecord>()).set(user, call))
         }
@@ -302,9 +299,7 @@ export class Methods {
       isAtJoin: (name: string) => this.#code.atJoin.some(({ name: other }) => other === name),
       isInSession: (name: string) => this.#code.inSession.some(({ name: other }) => other === name),
       knowsGame: (name: string) =>
-        this.#code
-          .named(name)
-          .some(({ literals, built = [] }) => [...literals, ...built].some(text => GAME_CLASS.test(text))),
+        this.#code.named(name).some(record => textsOf(record).some(text => GAME_CLASS.test(text))),
       asksForKey: (name: string) =>
         this.#code.inSession.some(({ name: other, asksForKey }) => asksForKey && other === name),
     }
@@ -346,15 +341,22 @@ export class Methods {
   }
 }
 
+function addTo<Key, Value>(sets: Map<Key, Set<Value>>, key: Key, value: Value): void {
+  const set = sets.get(key)
+  if (set) set.add(value)
+  else sets.set(key, new Set([value]))
+}
+
 /** Whether a class gets the game's session from anywhere. Only then can it go through its members. */
-function hasSession({ refs, methods, literals, built = [] }: ClassRecord): boolean {
+function hasSession(record: ClassRecord): boolean {
+  const { refs, methods } = record
   return (
     refs.methods.some(
       ({ owner, descriptor }) =>
         SESSION_CLASS.test(owner) || GAME_CLASS.test(owner) || NAMES_SESSION.test(descriptor),
     ) ||
     [...refs.fields, ...methods].some(({ descriptor }) => NAMES_SESSION.test(descriptor)) ||
-    [...literals, ...built].some(text => SESSION_CLASS.test(text.replaceAll('.', '/')))
+    textsOf(record).some(text => SESSION_CLASS.test(text.replaceAll('.', '/')))
   )
 }
 

@@ -122,11 +122,6 @@ const FOLDER_TOOLS =
 /** Removes a folder with all that is in it. */
 export const REMOVES_FOLDER =
   /^(?:deleteRecursively|deleteDirectory|deleteQuietly|cleanDirectory|forceDelete)$/
-export const LOOKS_AROUND = {
-  ownerRe:
-    /^(?:java\/(?:io\/File|nio\/file\/Files)|kotlin\/io\/FilesKt|org\/apache\/commons\/io\/FileUtils)$/,
-  nameRe: /^(?:list|listFiles|iterateFiles|walk\w*|find|newDirectoryStream)$/,
-}
 
 export const SOURCES: readonly SourceCall[] = [
   { secret: 'account', ownerRe: SESSION_CLASS, nameRe: KEY_MEMBER },
@@ -158,7 +153,12 @@ export const SOURCES: readonly SourceCall[] = [
   { secret: 'file', ownerRe: /^java\/io\/File(?:InputStream|Reader)$/, nameRe: /^<init>$/ },
   { secret: 'file', ownerRe: /^kotlin\/io\/FilesKt$/, nameRe: /^(?:read|forEachLine|useLines)/ },
   { secret: 'settings', ownerRe: /^java\/lang\/System$/, nameRe: /^(?:getenv|getProperties)$/ },
-  { secret: 'found', ownerRe: LOOKS_AROUND.ownerRe, nameRe: LOOKS_AROUND.nameRe },
+  {
+    secret: 'found',
+    ownerRe:
+      /^(?:java\/(?:io\/File|nio\/file\/Files)|kotlin\/io\/FilesKt|org\/apache\/commons\/io\/FileUtils)$/,
+    nameRe: /^(?:list|listFiles|iterateFiles|walk\w*|find|newDirectoryStream)$/,
+  },
   { secret: 'found', ownerRe: FOLDER_TOOLS, nameRe: REMOVES_FOLDER },
   { secret: 'password', ownerRe: /\/ClientChatEvent$/, nameRe: /^get(?:Original)?Message$/ },
   { secret: 'chat', ownerRe: /\/ClientChatReceivedEvent$/, nameRe: /^get(?:Original)?Message$/ },
@@ -394,6 +394,6 @@ export function secretsIn(text: string): Secret[] {
 }
 
 /** What a text must contain to lead to this secret. */
-export function textOf(secret: Secret): RegExp | undefined {
+export function patternOf(secret: Secret): RegExp | undefined {
   return TEXTS.find(([other]) => other === secret)?.[1]
 }
