@@ -58,6 +58,14 @@ for (const { why, files, expected } of DESCRIBED_MODS) {
   })
 }
 
+test('a damaged jar is listed under the name of its file', async () => {
+  const { id, dir } = emptyInstance()
+  writeFileSync(join(dir, 'trinkets-2.0+mc26.2.jar.disabled'), fabricMod('trinkets').subarray(0, 60))
+  const [mod] = (await mods.list(id)).mods
+  assert.equal(mod?.displayName, 'trinkets-2.0+mc26.2')
+  assert.ok(mod.error)
+})
+
 test('descriptions that are built to slow down the launcher are read or refused quickly', () => {
   const much = 1_000_000
   const worst = ['"', '/*', '"\\', ' ', '\n', '[', '{a:', "'", '#', '=', 'a.', 'a=[', '[[a]]\n', 'a="""'].map(

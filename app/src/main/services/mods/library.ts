@@ -369,11 +369,9 @@ function cleanDescription(value: string | undefined): string {
   return (value ?? '').replace(/\s+/g, ' ').replace(/§./gu, '').trim().slice(0, DESCRIPTION_LENGTH)
 }
 
+/** For a jar that doesn't say its name. Its version has dots and hyphens, so nothing is changed. */
 function displayNameFromFile(name: string): string {
-  return withoutTurns(enabledForm(name))
-    .replace(/\.jar$/i, '')
-    .replace(/[-_.]+/g, ' ')
-    .trim()
+  return withoutTurns(enabledForm(name)).replace(/\.jar$/i, '')
 }
 
 /** What a mod has to fit that others need. */
