@@ -2,12 +2,12 @@
  * Deletes the folder of an instance. What could stop that is found out before anything is gone, and the player is
  * told beforehand what it takes. Links in the folder are deleted, but never followed.
  */
-import { existsSync, readdirSync, renameSync } from 'node:fs'
+import { existsSync, renameSync } from 'node:fs'
 import { access, chmod, constants, lstat, readdir, rm } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import type { InstanceFiles } from '../../shared/records/instances.js'
 import { codeOf, messageOf } from '../util/errors.js'
-import { diskTrouble, replace } from '../util/files.js'
+import { diskTrouble, listFolder, replace } from '../util/files.js'
 import { logger } from '../util/logger.js'
 import { paths } from './paths.js'
 
@@ -36,13 +36,9 @@ export function filesOf(id: string, current: string): Omit<InstanceFiles, 'retur
 /** The folders of all worlds in a game folder. */
 export function worldsIn(game: string): string[] {
   const saves = join(game, 'saves')
-  try {
-    return readdirSync(saves)
-      .map(name => join(saves, name))
-      .filter(world => ['level.dat', 'level.dat_old'].some(file => existsSync(join(world, file))))
-  } catch {
-    return []
-  }
+  return listFolder(saves)
+    .map(name => join(saves, name))
+    .filter(world => ['level.dat', 'level.dat_old'].some(file => existsSync(join(world, file))))
 }
 
 /**
@@ -121,11 +117,7 @@ function idOf(name: string): string {
 }
 
 function removed(): string[] {
-  try {
-    return readdirSync(paths.instances).filter(name => ASIDE.test(name))
-  } catch {
-    return []
-  }
+  return listFolder(paths.instances).filter(name => ASIDE.test(name))
 }
 
 function reasonOf(cause: unknown): string {

@@ -317,6 +317,15 @@ export async function moveFile(from: string, to: string): Promise<void> {
   }
 }
 
+/** The names in a folder; none if it can't be read. */
+export function listFolder(folder: string): string[] {
+  try {
+    return readdirSync(folder)
+  } catch {
+    return []
+  }
+}
+
 /** The size of a regular file; undefined if there is none or it can't be read. */
 export async function sizeOf(path: string): Promise<number | undefined> {
   try {

@@ -2,10 +2,10 @@
  * Passes unlocked badges to the game, through a file in the game's folder that the network's own mod reads.
  * Each badge is a line with kind, title and detail, separated by tabs.
  */
-import { appendFileSync, readdirSync, writeFileSync } from 'node:fs'
+import { appendFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { messageOf } from '../../util/errors.js'
-import { makeFolder } from '../../util/files.js'
+import { listFolder, makeFolder } from '../../util/files.js'
 import { logger } from '../../util/logger.js'
 import * as instances from '../instances.js'
 import { isManagedName } from '../server-mod-names.js'
@@ -114,13 +114,7 @@ export function stopLive(playedMs = Number.POSITIVE_INFINITY): void {
 }
 
 function hasServerMod(instanceId: string): boolean {
-  try {
-    return readdirSync(instances.modsPath(instanceId)).some(
-      name => isManagedName(name) && /\.jar$/i.test(name),
-    )
-  } catch {
-    return false
-  }
+  return listFolder(instances.modsPath(instanceId)).some(name => isManagedName(name) && /\.jar$/i.test(name))
 }
 
 function clipField(value = '', length: number): string {

@@ -1,7 +1,8 @@
 /** The jars that come with the launcher. */
-import { readdirSync, readFileSync, statSync } from 'node:fs'
+import { readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { application } from '../../../platform/index.js'
+import { listFolder } from '../../util/files.js'
 import { fieldsOf, listOf, parseJson, textOf } from '../../util/json.js'
 import { ANY_VERSION } from '../server-mod-names.js'
 
@@ -18,7 +19,7 @@ export interface ServerModJar {
 export function payload(): ServerModJar[] {
   const folder = packagedDir()
   const versions = readIndex(folder)
-  return namesIn(folder)
+  return listFolder(folder)
     .filter(name => /\.jar$/i.test(name))
     .map(name => ({ name, file: join(folder, name), mc: versions.get(name) ?? null }))
     .filter(({ file }) => statSync(file, { throwIfNoEntry: false })?.isFile())
@@ -32,14 +33,6 @@ export function packagedVersions(): string[] {
 
 function packagedDir(): string {
   return process.env.PELTO_MODS_DIR ?? join(application.applicationFolder(), 'assets', 'mods')
-}
-
-function namesIn(folder: string): string[] {
-  try {
-    return folder === '' ? [] : readdirSync(folder)
-  } catch {
-    return []
-  }
 }
 
 function readIndex(folder: string): Map<string, string[]> {

@@ -1,6 +1,7 @@
 /** Finds out which Java a version of the game needs. */
-import { readdirSync, readFileSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { listFolder } from '../../util/files.js'
 import { documentPath } from '../minecraft/install/manifest.js'
 import { readVersionDocument } from '../minecraft/install/version-document.js'
 import { paths } from '../paths.js'
@@ -58,11 +59,7 @@ function storedMajor(id: string): number | undefined {
 
 /** Read from the folders, so that documents of removed instances are found, too. */
 function instanceNames(): string[] {
-  try {
-    return readdirSync(paths.instances).filter(name => /^(?!\.+$)[A-Za-z0-9._-]+$/.test(name))
-  } catch {
-    return []
-  }
+  return listFolder(paths.instances).filter(name => /^(?!\.+$)[A-Za-z0-9._-]+$/.test(name))
 }
 
 function majorIn(file: string): number | undefined {

@@ -1,6 +1,6 @@
 /** What the player has set up for an instance, as far as it decides what helps against a crash. */
-import { readdirSync } from 'node:fs'
 import { splitArguments } from '../../../shared/typed-java-options.js'
+import { listFolder } from '../../util/files.js'
 import * as serverMods from '../brand-mods/index.js'
 import type { SuspectMod } from '../crash-analyzer/directory.js'
 import type { PlaceOfOptions, Setup } from '../crash-analyzer/index.js'
@@ -42,7 +42,7 @@ export function setupOf(instanceId: string, mods: readonly SuspectMod[], hasServ
 
 /** The server's own mods, which the list of the instance's mods leaves out. */
 export function serverModsIn(instanceId: string): SuspectMod[] {
-  return namesIn(instances.modsPath(instanceId))
+  return listFolder(instances.modsPath(instanceId))
     .filter(name => isManagedName(name) && name.endsWith('.jar'))
     .map(fileName => ({
       fileName,
@@ -61,12 +61,4 @@ function placesOf(...options: [place: PlaceOfOptions, text: string][]): PlaceOfO
 
 function setsMemory(options: string): boolean {
   return splitArguments(options).some(option => option.startsWith('-Xmx'))
-}
-
-function namesIn(folder: string): string[] {
-  try {
-    return readdirSync(folder)
-  } catch {
-    return []
-  }
 }

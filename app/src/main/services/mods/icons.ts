@@ -1,9 +1,9 @@
 /** Extracts the mods' own pictures from their jars for the page. */
-import { existsSync, readdirSync, writeFileSync } from 'node:fs'
+import { existsSync, writeFileSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { messageOf } from '../../util/errors.js'
-import { clearLeftovers, makeFolder, replace } from '../../util/files.js'
+import { clearLeftovers, listFolder, makeFolder, replace } from '../../util/files.js'
 import { randomId, shortId } from '../../util/hash.js'
 import { imageSize } from '../../util/image-size.js'
 import { logger } from '../../util/logger.js'
@@ -71,12 +71,8 @@ export function readModIcon(archive: ZipArchive, logoPath: string | null): ModIc
  * for checking many at once.
  */
 export function keptIcons(): (address: string) => boolean {
-  try {
-    const names = new Set(readdirSync(join(paths.cache, ICON_DIR)))
-    return address => names.has(address.slice(ADDRESS.length))
-  } catch {
-    return () => false
-  }
+  const names = new Set(listFolder(join(paths.cache, ICON_DIR)))
+  return address => names.has(address.slice(ADDRESS.length))
 }
 
 function hasIcon(address: string): boolean {

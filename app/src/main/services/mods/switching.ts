@@ -1,5 +1,5 @@
 /** Switches mods on and off, and inspects single ones. */
-import { existsSync, readdirSync, renameSync, statSync } from 'node:fs'
+import { existsSync, renameSync, statSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import type {
   BulkToggleResult,
@@ -9,7 +9,8 @@ import type {
   ModToggleResult,
 } from '../../../shared/records/mods.js'
 import { codeOf, messageOf } from '../../util/errors.js'
-import { diskTrouble, flushFolder, onceReleased, replace } from '../../util/files.js'
+import { diskTrouble, flushFolder, listFolder, onceReleased, replace } from '../../util/files.js'
+import { isHeld } from '../../util/held.js'
 import { logger } from '../../util/logger.js'
 import { mapLimit } from '../../util/pool.js'
 import { ZipArchive } from '../../util/zip.js'
@@ -199,8 +200,7 @@ export function resolveModFile(instanceId: string, name: string): string {
 /** Explains to the player why a mod's file can't be changed, and what to do. */
 export function fileError(cause: unknown, instanceId: string, name: string): Error {
   const code = codeOf(cause)
-  const isHeld = code === 'EBUSY' || (process.platform === 'win32' && (code === 'EPERM' || code === 'EACCES'))
-  if (isHeld) {
+  if (code === 'EBUSY' || isHeld(cause)) {
     const who = playingWith(instanceId) ? 'the running game' : 'another program'
     return new Error(`${name} is in use by ${who}. Close it, then try again.`, { cause })
   }
@@ -209,11 +209,7 @@ export function fileError(cause: unknown, instanceId: string, name: string): Err
 }
 
 function modFiles(dir: string): string[] {
-  try {
-    return readdirSync(dir).filter(isModFile)
-  } catch {
-    return []
-  }
+  return listFolder(dir).filter(isModFile)
 }
 
 function flagOf(instanceId: string, path: string): FlagHit | null {

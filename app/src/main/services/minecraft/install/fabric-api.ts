@@ -1,12 +1,12 @@
 /** The Fabric API: the mod that most other Fabric mods need, and of which every game version has its own builds. */
-import { existsSync, readdirSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { FABRIC, MODRINTH } from '../../../../shared/constants.js'
 import type { InstanceRecord } from '../../../../shared/records/instances.js'
 import type { FabricApiBuild, FabricApiResult, LoaderRecord } from '../../../../shared/records/loader.js'
 import { messageOf } from '../../../util/errors.js'
-import { copyWhole, diskTrouble, makeFolder, moveFile, writeWhole } from '../../../util/files.js'
+import { copyWhole, diskTrouble, listFolder, makeFolder, moveFile, writeWhole } from '../../../util/files.js'
 import { untilReleased } from '../../../util/held.js'
 import { downloadFile, requestJson } from '../../../util/http/index.js'
 import { fieldsOf, listOf, memberOf, readJson, textOf } from '../../../util/json.js'
@@ -52,11 +52,7 @@ export function isApiName(name: string): boolean {
 
 /** The Fabric API jars that are enabled in this instance. */
 export function apiJars(instanceId: string): string[] {
-  try {
-    return readdirSync(instances.modsPath(instanceId)).filter(isApiName)
-  } catch {
-    return []
-  }
+  return listFolder(instances.modsPath(instanceId)).filter(isApiName)
 }
 
 /** The game version that the instance's mods are for. */

@@ -201,18 +201,21 @@ function planClientJar(version: ResolvedVersion, jarId: string): PlannedFile | n
 }
 
 /**
- * Early versions of the logging library run code that any other player can send in the chat. The game maker's
- * configuration prevents that, so without it these versions don't start.
+ * The version of the game's logging library, if that runs code which any other player can send in the chat. The game
+ * maker's configuration prevents that.
  */
-function planLoggingConfig({ logging, libraries }: ResolvedVersion): PlannedFile | null {
-  const file = logging?.client?.file
+export function unsafeLogging({ libraries }: ResolvedVersion): string | undefined {
+  const version = libraries.find(({ name }) => name.startsWith(LOGGING_LIBRARY))?.name.split(':')[2]
+  return version !== undefined && compareVersions(version, SAFE_LOGGING) < 0 ? version : undefined
+}
+
+function planLoggingConfig(version: ResolvedVersion): PlannedFile | null {
+  const file = version.logging?.client?.file
   const config = planFile(join(paths.assets, 'log_configs'), file?.id ?? 'client.xml', file, {
     name: 'logging configuration',
     group: 'logging',
   })
-  const version = libraries.find(({ name }) => name.startsWith(LOGGING_LIBRARY))?.name.split(':')[2]
-  const isSafe = version === undefined || compareVersions(version, SAFE_LOGGING) >= 0
-  return config && { ...config, optional: isSafe }
+  return config && { ...config, optional: unsafeLogging(version) === undefined }
 }
 
 /** Null if there is no address, or if the path leads out of the folder. */

@@ -1,16 +1,18 @@
 /** Builds the parts of the game's command line, and prepares two of the game's files. */
 
-import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs'
+import { existsSync, readFileSync, statSync } from 'node:fs'
 import { delimiter, join, resolve } from 'node:path'
 import { APP } from '../../../../shared/constants.js'
 import { FAILURES } from '../../../../shared/failures.js'
 import type { AccountRecord } from '../../../../shared/records/accounts.js'
 import type { InstanceRecord } from '../../../../shared/records/instances.js'
 import { CodedError, codeOf, messageOf } from '../../../util/errors.js'
-import { writeWholeSync } from '../../../util/files.js'
+import { listFolder, writeWholeSync } from '../../../util/files.js'
 import { logger } from '../../../util/logger.js'
 import * as instances from '../../instances.js'
+import { compareVersions } from '../../java/required.js'
 import { paths } from '../../paths.js'
+import { unsafeLogging } from '../install/plan.js'
 import { evaluateRules } from '../install/rules.js'
 import type {
   InstallPlan,
@@ -77,10 +79,8 @@ const ZGC_FIRST_MAJOR = 15
 /** The automatic choice sets options only for heaps of at least this size. */
 const LARGE_HEAP_MB = 4096
 
-const LOGGING_LIBRARY = 'org.apache.logging.log4j:log4j-core:'
-const FIRST_SAFE_LOGGING_MINOR = 15
-/** The first version of that library which can be protected by an option alone. */
-const FIRST_MINOR_WITH_OPTION = 10
+/** The first version of the logging library which can be protected by an option alone. */
+const FIRST_LOGGING_WITH_OPTION = '2.10'
 
 const OPTIONS_FILE = 'options.txt'
 const FULLSCREEN = 'fullscreen:'
@@ -196,20 +196,16 @@ export function expandArguments(
   })
 }
 
-/**
- * Versions before 1.18.1 use a logging library that executes text from other players' chat messages. The game
- * maker's logging configuration prevents that.
- */
+/** Options that keep the game from running code which other players send in the chat. */
 export function loggingArguments({ version, loggingConfig }: InstallPlan): string[] {
-  const library = version.libraries.find(({ name }) => name.startsWith(LOGGING_LIBRARY))
-  const minor = /^2\.(\d+)/.exec(library?.name.slice(LOGGING_LIBRARY.length) ?? '')?.[1]
-  if (minor === undefined || Number(minor) >= FIRST_SAFE_LOGGING_MINOR) return []
+  const logging = unsafeLogging(version)
+  if (logging === undefined) return []
   const safe = ['-Dlog4j2.formatMsgNoLookups=true']
   const argument = version.logging?.client?.argument
   if (argument && loggingConfig && existsSync(loggingConfig.dest)) {
     return [...safe, String(substitute(argument, { path: loggingConfig.dest }))]
   }
-  if (Number(minor) >= FIRST_MINOR_WITH_OPTION) return safe
+  if (compareVersions(logging, FIRST_LOGGING_WITH_OPTION) >= 0) return safe
   throw new CodedError(
     FAILURES.version,
     `Other players could run programs on this computer through a known fault of ${version.id}, and the file that prevents it is missing. Choose another version.`,
@@ -273,11 +269,7 @@ function readOptions(file: string): string[] {
 
 function extraJars(instanceId: string): string[] {
   const folder = paths.instanceLibraries(instanceId)
-  try {
-    return readdirSync(folder)
-      .filter(name => name.endsWith('.jar'))
-      .map(name => join(folder, name))
-  } catch {
-    return []
-  }
+  return listFolder(folder)
+    .filter(name => name.endsWith('.jar'))
+    .map(name => join(folder, name))
 }
