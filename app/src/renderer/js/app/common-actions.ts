@@ -56,12 +56,9 @@ export async function importSettings({ api }: Pick<Context, 'api'>): Promise<voi
   const changed = done.imported + (agreed ? options.length : 0)
   const more =
     'The file also wants to share more about you. That stays off, unless you change it under Privacy.'
-  if (changed === 0 && done.wantsMore) {
-    toast.info('No setting has changed', more)
-    return
-  }
   if (changed === 0) {
-    toast.info('No setting has changed', 'Everything in this file that fits here is set already.')
+    const reason = 'Everything in this file that fits here is set already.'
+    toast.info('No setting has changed', done.wantsMore ? more : reason)
     return
   }
   const count = `${formatCount(changed, 'setting')} changed.`
@@ -88,7 +85,7 @@ function askForJavaOptions(lines: readonly string[]): Promise<boolean> {
 export async function switchAllMods({ api }: Pick<Context, 'api'>, enabled: boolean): Promise<void> {
   const verb = enabled ? 'Switch on' : 'Switch off'
   const selected = instance()
-  const sharers = selected && esc(sharersOf(selected))
+  const sharers = esc(sharersOf(selected))
   const effect = enabled
     ? 'All mods in this instance load next time you play. Blocked ones stay off.'
     : 'The next game starts without them, and worlds that need them lose what they have added. Their files stay where they are.'

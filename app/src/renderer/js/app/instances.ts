@@ -62,8 +62,8 @@ export function ownThings(others = 'the others'): string {
 }
 
 /** The names of the other instances that have the same mods and worlds as this one; empty if there are none. */
-export function sharersOf({ sharesWith }: Pick<InstanceView, 'sharesWith'>): string {
-  return namesOf(store.state.instances.list.filter(({ id }) => sharesWith.includes(id)))
+export function sharersOf(instance: Pick<InstanceView, 'sharesWith'> | null): string {
+  return namesOf(store.state.instances.list.filter(({ id }) => instance?.sharesWith.includes(id)))
 }
 
 /** Names some instances in a sentence. */

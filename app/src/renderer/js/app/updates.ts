@@ -19,11 +19,11 @@ export async function lookForUpdates({ api }: Pick<Context, 'api'>): Promise<voi
   const { status, error } = found
   if (status === 'error') throw new Error(error ?? 'The update service isn’t responding. Try again later.')
   // A new version has its own message, unless the player has switched those messages off.
-  const isNews = settings('notifications.updaterAlerts') !== false && toast.isEnabled()
+  const hasOwnMessage = settings('notifications.updaterAlerts') !== false && toast.isEnabled()
   if (status === 'current')
     toast.info('You’re up to date', `PeltoLauncher ${esc(APP.version)} is the newest.`)
   else if (status === 'downloading') showDownload()
-  else if (status === 'downloaded' || !isNews) offerUpdate(found)
+  else if (status === 'downloaded' || !hasOwnMessage) offerUpdate(found)
 }
 
 /**

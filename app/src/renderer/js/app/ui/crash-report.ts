@@ -107,7 +107,9 @@ async function switchOff({ name, fileName }: CrashSuspect, crashed: AnalysisMeta
     toast.info('Already off', `${esc(mod.displayName)} doesn’t load any more.`)
     return
   }
-  const reply = await attempt(mods.setEnabled({ id: mod.id, enabled: false }), { title })
+  // The player may have selected another instance meanwhile.
+  const { instanceId } = crashed
+  const reply = await attempt(mods.setEnabled({ id: mod.id, enabled: false, instanceId }), { title })
   if (!reply.ok) return
   toast.success(
     'Switched off',

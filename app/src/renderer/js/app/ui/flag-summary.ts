@@ -4,6 +4,7 @@ import { el, esc, icon } from '../../core/dom.js'
 import * as modal from '../../core/modal.js'
 import * as toast from '../../core/toast.js'
 import { sharersOf } from '../instances.js'
+import { instance as instanceOf } from '../state.js'
 import { context } from './current.js'
 
 /** Lists mods that look like forbidden clients, and offers to remove them. */
@@ -54,9 +55,8 @@ function findingRow(notice: FlagNotice): HTMLElement {
 
   async function askToRemove(): Promise<void> {
     // The player may have selected another instance since the mod was found.
-    const instance = context().store.state.instances.list.find(({ id }) => id === instanceId)
-    const sharers = instance && sharersOf(instance)
-    const places = [instance && `“${instance.name}”`, sharers].filter(Boolean).join(', ')
+    const instance = instanceOf(instanceId)
+    const places = [instance && `“${instance.name}”`, sharersOf(instance)].filter(Boolean).join(', ')
     await modal.confirm({
       title: `Remove ${name}?`,
       icon: 'trash',

@@ -107,7 +107,7 @@ export async function openModBrowser(context: PageContext, options: BrowserOptio
       if (request !== latest) return
       rows = answer.hits.map(rowOf)
       total = answer.total || rows.length
-      const sharers = sharersOf(instance(instanceId) ?? { sharesWith: [] })
+      const sharers = sharersOf(instance(instanceId))
       setText(scope, scopeText(answer) + (sharers && `. Also for ${sharers}`))
       list.scrollTop = 0
       if (rows.length > 0) showRows()

@@ -3,7 +3,7 @@ import type { FlagNotice, ListedMod, ModListResult, ModStats } from '../../../..
 import { switchAllMods } from '../../app/common-actions.js'
 import type { PageContext } from '../../app/context.js'
 import { sharersOf } from '../../app/instances.js'
-import { play } from '../../app/state.js'
+import { instance as instanceOf, play } from '../../app/state.js'
 import { esc, messageOf } from '../../core/dom.js'
 import * as modal from '../../core/modal.js'
 import * as toast from '../../core/toast.js'
@@ -188,12 +188,6 @@ export function installedMods({ api, store }: PageContext, changed: () => void):
     })
   }
 
-  /** The names of the instances that a change here concerns, too, as markup. */
-  function sharersHere(): string {
-    const current = store.state.instances.list.find(({ id }) => id === instanceId)
-    return current ? esc(sharersOf(current)) : ''
-  }
-
   async function setAllEnabled(enabled: boolean): Promise<void> {
     await switchAllMods({ api }, enabled)
     changes += 1
@@ -205,7 +199,7 @@ export function installedMods({ api, store }: PageContext, changed: () => void):
     if (!mod) return
     const { displayName, fileName } = mod
     const instance = instanceId
-    const sharers = sharersHere()
+    const sharers = esc(sharersOf(instanceOf(instance)))
     await modal.confirm({
       name: 'delete-mod',
       title: `Remove ${displayName}?`,
