@@ -3,19 +3,16 @@
  * judge a crash by.
  */
 import { once } from 'node:events'
-import { createReadStream, createWriteStream, type WriteStream } from 'node:fs'
-import { rm, stat, utimes } from 'node:fs/promises'
-import { PassThrough, pipeline as pass, type Readable } from 'node:stream'
-import { finished, pipeline } from 'node:stream/promises'
+import { createWriteStream, type WriteStream } from 'node:fs'
+import type { Readable } from 'node:stream'
+import { finished } from 'node:stream/promises'
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import { constants, createGunzip, createGzip } from 'node:zlib'
-import { codeOf, messageOf } from '../../../util/errors.js'
-import { replace } from '../../../util/files.js'
+import { messageOf } from '../../../util/errors.js'
 import { LineDecoder } from '../../../util/line-decoder.js'
 import { logger } from '../../../util/logger.js'
-import { maskTokens } from '../../../util/mask-tokens.js'
 import { CRASH_BANNER, startsReport } from '../../crash-analyzer/index.js'
 import * as logs from '../../logs/index.js'
+import { withoutTokens } from './log-cleaning.js'
 import { XmlLog } from './xml-log.js'
 
 const TAIL_LENGTH = 64_000
@@ -26,15 +23,12 @@ const ERROR_TAIL_LENGTH = 8_000
  */
 const MAX_FILE_LENGTH = 64 * 1024 * 1024
 const END_LENGTH = 1024 * 1024
-/** Logs are searched for tokens in whole lines. A longer line is searched in pieces of this length. */
-const MAX_LINE_LENGTH = 4 * 1024 * 1024
 /**
  * How often lines are passed to the live log. If the game prints too many in that time, only the latest are
  * shown.
  */
 const PORTION_MS = 250
 const PORTION_LINES = 1000
-const HIDDEN = '[hidden]'
 
 const log = logger.scope('launch')
 
@@ -95,7 +89,7 @@ export class GameOutput {
 
   async #take(raw: string, isErrorStream: boolean): Promise<void> {
     if (raw === '') return
-    const text = maskTokens(hideSecret(raw, this.#secret))
+    const text = withoutTokens(raw, this.#secret)
     this.tail = (this.tail + text).slice(-TAIL_LENGTH)
     if (isErrorStream) this.errorTail = (this.errorTail + text).slice(-ERROR_TAIL_LENGTH)
     this.crashReport ||= text.includes(CRASH_BANNER) && text.split('\n').some(startsReport)
@@ -146,61 +140,4 @@ export class GameOutput {
     logs.pushLines(`${lines.join('\n')}\n`)
     this.#timer = setTimeout(() => this.#tellLines(), PORTION_MS).unref()
   }
-}
-
-/**
- * Hides a token in a log file that the game or Java has written, also in a packed one, and everything else that looks
- * like a token: an earlier game may have left one.
- */
-export async function hideSecretInFile(file: string, secret = ''): Promise<void> {
-  const hide = (text: string) => maskTokens(hideSecret(text, secret))
-  const copy = `${file}.clean`
-  try {
-    let isClean = true
-    for await (const text of wholeLines(file)) isClean &&= hide(text) === text
-    if (isClean) return
-    const { atime, mtime, ino } = await stat(file)
-    await pipeline(
-      wholeLines(file),
-      async function* (texts: AsyncIterable<string>) {
-        for await (const text of texts) yield Buffer.from(hide(text), 'latin1')
-      },
-      isPacked(file) ? createGzip() : new PassThrough(),
-      createWriteStream(copy, { mode: 0o600 }),
-    )
-    // The time shows to which game a log belongs.
-    await utimes(copy, atime, mtime)
-    // If the next game has begun its own log meanwhile, the old one is packed, and cleaned after that game.
-    if ((await stat(file)).ino === ino) await replace(copy, file)
-    else await rm(copy)
-  } catch (error) {
-    if (codeOf(error) === 'ENOENT') return
-    await rm(copy, { force: true }).catch(() => {})
-    log.warn(`A log of the game may hold a sign-in token: ${messageOf(error)}`, { file })
-  }
-}
-
-/** Read with one character for each byte, so that the rest stays the same in any encoding. */
-async function* wholeLines(file: string): AsyncGenerator<string> {
-  let rest = ''
-  const source = createReadStream(file, { highWaterMark: 2 ** 20 })
-  // A game that was killed leaves a packed log without its end. Errors arrive below, from the last stream.
-  const content = isPacked(file)
-    ? pass(source, createGunzip({ finishFlush: constants.Z_SYNC_FLUSH, chunkSize: 2 ** 20 }), () => {})
-    : source
-  for await (const chunk of content.setEncoding('latin1')) {
-    const text = rest + chunk
-    const end = text.length > MAX_LINE_LENGTH ? text.length : text.lastIndexOf('\n') + 1
-    rest = text.slice(end)
-    if (end > 0) yield text.slice(0, end)
-  }
-  if (rest !== '') yield rest
-}
-
-function isPacked(file: string): boolean {
-  return file.endsWith('.gz')
-}
-
-function hideSecret(text: string, secret: string): string {
-  return secret ? text.replaceAll(secret, HIDDEN) : text
 }

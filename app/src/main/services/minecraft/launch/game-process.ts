@@ -4,7 +4,7 @@
 
 import { type ChildProcess, execFile, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, readFileSync, statSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -26,9 +26,10 @@ import { managedLabel } from '../../server-mod-names.js'
 import * as stats from '../../stats/index.js'
 import type { LaunchSpec } from '../types.js'
 import { sendCrashReport } from './crash-report.js'
-import { GameOutput, hideSecretInFile } from './game-output.js'
+import { GameOutput } from './game-output.js'
 import { emitLaunchEvent } from './launch-events.js'
 import { forgetGame, hasEnded, identityOf, type NotedGame, notedGame, noteGame } from './launch-notes.js'
+import { cleanLogs } from './log-cleaning.js'
 
 interface RunningGame extends NotedGame {
   /** Undefined for a game that an earlier launcher started. */
@@ -142,7 +143,7 @@ export async function startGame(spec: LaunchSpec, check = () => {}): Promise<Gam
     if (running === game && mark) noteGame({ ...noted, mark })
   })
   const end = watch(game, child, new GameOutput(captureFile, account.accessToken))
-  game.ended = end.then(() => cleanLogs(game, account.accessToken))
+  game.ended = end.then(() => tidyUp(game, account.accessToken))
   stats.startSession(instanceId)
   const loadsMods = versionId === instance.loader?.profile
   if (loadsMods && !serverMods.isDisabled()) serverMods.startLive(instanceId)
@@ -182,7 +183,7 @@ export async function adoptOrphanedGame(): Promise<void> {
     countSession('exited')
   }
   // The account's token has probably been renewed since that game started.
-  await cleanLogs(left)
+  await tidyUp(left)
 }
 
 /** Whether a game of this instance is running, as far as anybody knows. */
@@ -397,26 +398,11 @@ async function findCrash({ instanceId }: RunningGame): Promise<LastWords | undef
   return report || showsCrash(tail) ? { tail, errorTail: '', file } : undefined
 }
 
-/**
- * Removes the token from the logs: Java's crash report contains the whole command line, and old games log it,
- * too. If the launcher exits before that is done, the next one does it.
- */
-async function cleanLogs(game: NotedGame, token?: string): Promise<void> {
+/** If the launcher exits before the logs are clean, the next one cleans them. */
+async function tidyUp(game: NotedGame, token?: string): Promise<void> {
   const { pid, startedAt, folder = instances.gamePath(game.instanceId) } = game
-  // Java writes its report next to the logs of the oldest games.
-  for (const place of [folder, join(folder, 'logs')]) {
-    for (const file of await logsSince(startedAt, place)) await hideSecretInFile(file, token)
-  }
+  await cleanLogs(folder, startedAt, token)
   forgetGame(pid)
-}
-
-/** The game packs its log at midnight, and loaders write more detailed ones of their own. */
-async function logsSince(time: number, folder: string): Promise<string[]> {
-  const names = await readdir(folder).catch(() => [])
-  const files = names.filter(name => /\.log(?:\.gz)?$/.test(name)).map(name => join(folder, name))
-  const isOld = (file: string) =>
-    file.endsWith('.gz') && (statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? 0) < time
-  return files.filter(file => !isOld(file))
 }
 
 interface End {
