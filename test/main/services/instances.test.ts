@@ -15,7 +15,6 @@ import {
   writeFileSync,
 } from 'node:fs'
 import files from 'node:fs/promises'
-import { syncBuiltinESMExports } from 'node:module'
 import { tmpdir } from 'node:os'
 import { basename, dirname, join, relative } from 'node:path'
 import { after, before, beforeEach, describe, it } from 'node:test'
@@ -28,6 +27,7 @@ import { paths } from '#app/main/services/paths.js'
 import * as settings from '#app/main/services/settings.js'
 import * as nbt from '#app/main/util/nbt.js'
 import { remove } from '../../remove.js'
+import { replace } from '../../replace.js'
 import { until } from '../../until.js'
 
 /** On Windows, only administrators can make links. But there, capital letters make no difference. */
@@ -451,16 +451,14 @@ describe('the instances', () => {
     const { id, gameDir } = instances.create({ name: 'Stuck' })
     const [gone = '', home = ''] = ['Gone', 'Home'].map(name => makeWorld(gameDir, name))
     const { rm } = files
-    t.mock.method(files, 'rm', async (folder: string, options: RmOptions) => {
+    const mend = replace(t, files, 'rm', async (folder: string, options: RmOptions) => {
       if (!folder.startsWith(paths.instance(id))) return rm(folder, options)
       rmSync(join(folder, relative(paths.instance(id), gone), 'region'), { recursive: true })
       throw Object.assign(new Error('The disk has a fault.'), { code: 'EIO', path: folder })
     })
-    syncBuiltinESMExports()
     const removal = instances.remove(id, true)
     await assert.rejects(removal, /^Error: Only a part .* These worlds have lost files: “Gone”\.$/)
-    t.mock.restoreAll()
-    syncBuiltinESMExports()
+    mend()
     assert.ok(existsSync(join(home, 'region', 'r.0.0.mca')))
     assert.ok(ids().includes(id))
 

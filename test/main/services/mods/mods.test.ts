@@ -12,7 +12,6 @@ import fs, {
   utimesSync,
   writeFileSync,
 } from 'node:fs'
-import { syncBuiltinESMExports } from 'node:module'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -22,10 +21,12 @@ import { parseLenientJson, parseToml } from '#app/main/services/mods/lenient-par
 import { paths } from '#app/main/services/paths.js'
 import type { ModEvent } from '#app/shared/records/mods.js'
 import { remove } from '../../../remove.js'
+import { replace } from '../../../replace.js'
 import { unixOnly } from '../../../unix-only.js'
 import { until } from '../../../until.js'
 import { workTime } from '../../../work-time.js'
 import { jar } from '../../../world/jar.js'
+import { onMachine } from '../minecraft/machine.js'
 import { DESCRIBED_MODS, PICTURE } from './described-mods.js'
 import { fabricMod, startLibrary } from './mods-folder.js'
 
@@ -229,14 +230,10 @@ test("if some mods can't be switched, they are listed with the reason", async t 
   const { id, dir } = emptyInstance()
   writeFileSync(join(dir, 'a.jar'), '')
   writeFileSync(join(dir, 'b.jar.disabled'), '')
-  const refuse = (path: string) => {
+  replace(t, fs, 'renameSync', (path: string) => {
     throw Object.assign(new Error('read-only'), { code: 'EROFS', path })
-  }
-  t.mock.method(fs, 'renameSync', refuse)
-  syncBuiltinESMExports()
+  })
   const results = await Promise.all([false, true].map(enabled => mods.setEnabledBulk(id, enabled)))
-  t.mock.restoreAll()
-  syncBuiltinESMExports()
   assert.deepEqual(
     results.map(({ changed, failed }) => [changed, failed.map(({ name }) => name)]),
     [
@@ -250,19 +247,13 @@ test("if some mods can't be switched, they are listed with the reason", async t 
 test('mods that a virus scanner is reading are switched once it releases them', async t => {
   const { id, dir } = emptyInstance()
   for (const name of ['a.jar', 'b.jar']) writeFileSync(join(dir, name), '')
-  const { platform } = process
   const released = performance.now() + 600
   const { renameSync: rename } = fs
-  t.mock.method(fs, 'renameSync', (from: string, to: string) => {
+  replace(t, fs, 'renameSync', (from: string, to: string) => {
     if (performance.now() < released) throw Object.assign(new Error('held'), { code: 'EBUSY', path: from })
     rename(from, to)
   })
-  syncBuiltinESMExports()
-  Object.defineProperty(process, 'platform', { value: 'win32' })
-  const { changed } = await mods.setEnabledBulk(id, false)
-  Object.defineProperty(process, 'platform', { value: platform })
-  t.mock.restoreAll()
-  syncBuiltinESMExports()
+  const { changed } = await onMachine('win32', process.arch, () => mods.setEnabledBulk(id, false))
   assert.equal(changed, 2)
 })
 

@@ -1,6 +1,5 @@
 import assert from 'node:assert/strict'
 import fs, { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { syncBuiltinESMExports } from 'node:module'
 import { tmpdir } from 'node:os'
 import { basename, delimiter, join } from 'node:path'
 import { after, before, beforeEach, describe, it } from 'node:test'
@@ -23,6 +22,7 @@ import * as nbt from '#app/main/util/nbt.js'
 import { APP } from '#app/shared/constants.js'
 import type { GameStoppedEvent, LaunchEvent } from '#app/shared/records/launch.js'
 import { remove } from '../../../../remove.js'
+import { replace } from '../../../../replace.js'
 import { startWorld } from '../../../../world/file-server.js'
 import { type GameServices, playGame } from '../../../../world/game-services.js'
 import { jar } from '../../../../world/jar.js'
@@ -325,15 +325,12 @@ describe('Play', () => {
     await stop()
 
     const rename = fs.renameSync
-    t.mock.method(fs, 'renameSync', (from: string, to: string) => {
+    replace(t, fs, 'renameSync', (from: string, to: string) => {
       if (basename(to) === 'lamp.jar') throw new Error('Another program uses it')
       rename(from, to)
     })
-    syncBuiltinESMExports()
     modBisect.cancel()
     await assert.rejects(launch.launch({ instanceId: id }), /lamp\.jar.*your worlds would lose/)
-    t.mock.restoreAll()
-    syncBuiltinESMExports()
   })
 
   it('never starts a game that lacks a file', async () => {

@@ -12,7 +12,6 @@ import fs, {
   symlinkSync,
   writeFileSync,
 } from 'node:fs'
-import { syncBuiltinESMExports } from 'node:module'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, it } from 'node:test'
@@ -24,6 +23,7 @@ import {
   OTHER_HOSTS,
 } from '#app/main/services/minecraft/servers/servers-dat.js'
 import * as nbt from '#app/main/util/nbt.js'
+import { replace } from '../../../../replace.js'
 import { unixOnly } from '../../../../unix-only.js'
 
 describe("the game's server list", () => {
@@ -158,26 +158,22 @@ describe("the game's server list", () => {
   it('keeps what the game saves while the new list is being written', async t => {
     store(['servers', nbt.list(nbt.TAG.COMPOUND, [server('one.example')])])
     const write = fs.writeFileSync
-    t.mock.method(fs, 'writeFileSync', (...file: Parameters<typeof write>) => {
-      t.mock.restoreAll()
-      syncBuiltinESMExports()
+    const restore = replace(t, fs, 'writeFileSync', (...file: Parameters<typeof write>) => {
+      restore()
       store(['servers', nbt.list(nbt.TAG.COMPOUND, [server('one.example'), server('two.example')])])
       write(...file)
     })
-    syncBuiltinESMExports()
     assert.equal((await ensure(game)).changed, true)
     assert.deepEqual(addresses(), ['one.example', 'two.example', FEATURED.ip])
   })
 
   it("isn't replaced if the disk fails to read it", async t => {
     store(['servers', nbt.list(nbt.TAG.COMPOUND, [server('one.example')])])
-    t.mock.method(fs, 'readFileSync', () => {
+    const mend = replace(t, fs, 'readFileSync', () => {
       throw Object.assign(new Error('bad sector'), { code: 'EIO', syscall: 'read' })
     })
-    syncBuiltinESMExports()
     const { reason } = await ensure(game)
-    t.mock.restoreAll()
-    syncBuiltinESMExports()
+    mend()
     assert.equal(reason, 'unreadable')
     assert.deepEqual(addresses(), ['one.example'])
   })
