@@ -20,6 +20,8 @@ let capacity = DEFAULT_CAPACITY
 /** Grows to a quarter above the capacity before it is cut, because cutting at every line would be slow. */
 let buffer: LogLine[] = []
 let seq = 0
+/** The instance whose game has written the lines. The game of an earlier launcher has no known owner. */
+let owner: string | undefined
 
 /** The number of lines to keep. Anything but a positive number sets the default. */
 export function setCapacity(lines: unknown): void {
@@ -52,6 +54,15 @@ export function pushLines(text: unknown, source: LogSource = 'game'): LogLine[] 
 /** The latest lines, oldest first. Returns at least one line if there is any. */
 export function recent(count = 500): LogLine[] {
   return buffer.slice(-Math.max(1, Math.min(Math.floor(count) || 1, capacity)))
+}
+
+/** The latest lines, but none if another instance's game has written them. */
+export function recentOf(instanceId: string, count: number): LogLine[] {
+  return owner === undefined || owner === instanceId ? recent(count) : []
+}
+
+export function setOwner(instanceId: string): void {
+  owner = instanceId
 }
 
 /** Deletes all lines. The next one is number 1 again. */
