@@ -289,11 +289,12 @@ describe('the instances', () => {
     for (const [removed, next, isSame] of cases) {
       const { id, gameDir } = instances.create({ name: removed })
       const world = makeWorld(gameDir, 'Home')
+      mkdirSync(join(paths.instanceVersions(id), '1.21.11'))
       assert.equal(instances.filesOf(id).returns, isSame, removed)
       await instances.remove(id)
       assert.deepEqual(
         instances.leftoverOf(` ${next} `),
-        isSame ? { folder: paths.instance(id), worlds: 1 } : null,
+        isSame ? { folder: paths.instance(id), worlds: 1, version: '1.21.11' } : null,
         next,
       )
       const made = instances.create({ name: next })
@@ -341,10 +342,20 @@ describe('the instances', () => {
     assert.deepEqual(instances.get(one.id)?.sharesWith, [two.id])
     await assert.rejects(instances.remove(one.id, true), /game of "Two" uses/)
     if (canLink) {
-      const world = makeWorld(one.gameDir, 'Home')
       const { gameDir } = instances.update(two.id, { gameDirOverride: '' })
-      symlinkSync(world, join(gameDir, 'saves', 'Home'))
-      await assert.rejects(instances.remove(one.id, true), /game of "Two" uses/)
+      makeWorld(one.gameDir, 'Home')
+      makeWorld(gameDir, 'Part')
+      rmSync(join(gameDir, 'saves', 'Part', 'region'), { recursive: true })
+      writeFileSync(join(one.gameDir, 'mods', 'boats.jar'), '')
+      for (const [from, to] of [
+        ['saves/Home', 'saves/Home'],
+        ['saves/Home/region', 'saves/Part/region'],
+        ['mods/boats.jar', 'mods/boats.jar'],
+      ] as const) {
+        symlinkSync(join(one.gameDir, from), join(gameDir, to))
+        await assert.rejects(instances.remove(one.id, true), /game of "Two" uses/)
+        rmSync(join(gameDir, to))
+      }
     }
     assert.ok(existsSync(one.gameDir))
   })

@@ -9,7 +9,7 @@ import type { InstanceRecord } from '../../shared/records/instances.js'
 import { gameOf } from '../../shared/version-name.js'
 import { messageOf } from '../util/errors.js'
 import { writeWholeSync } from '../util/files.js'
-import { fieldsOf, memberOf, parseJson } from '../util/json.js'
+import { fieldsOf, memberOf, parseJson, textOf } from '../util/json.js'
 import { logger } from '../util/logger.js'
 import { asString, type NbtTag, parse, TAG } from '../util/nbt.js'
 import { worldsIn } from './instance-removal.js'
@@ -60,6 +60,11 @@ export function findInstances(): (Record<string, unknown> & { id: string })[] {
       // Players also copy these folders.
       return known?.id === id ? { ...known, id } : guess(id)
     })
+}
+
+/** The version that an instance was played with last; empty if nobody can tell. */
+export function lastVersion(id: string): string {
+  return textOf(memberOf(readNote(noteOf(id)), 'instance', 'version')) ?? gameOf(lastPlayed(id))
 }
 
 function noteOf(id: string): string {

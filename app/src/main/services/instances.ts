@@ -1,5 +1,5 @@
 /** The player's instances: the list, the selected one, and their folders. */
-import { existsSync } from 'node:fs'
+import { existsSync, lstatSync } from 'node:fs'
 import { basename, dirname, isAbsolute, join } from 'node:path'
 import type {
   InstanceCreate,
@@ -11,14 +11,14 @@ import type {
   InstanceView,
 } from '../../shared/records/instances.js'
 import { messageOf } from '../util/errors.js'
-import { diskTrouble, makeFolder, neverCreate, UnreachableFile } from '../util/files.js'
+import { diskTrouble, listFolder, makeFolder, neverCreate, UnreachableFile } from '../util/files.js'
 import { randomId, shortId } from '../util/hash.js'
 import { Listeners } from '../util/listeners.js'
 import { logger } from '../util/logger.js'
 import { isPlainObject } from '../util/objects.js'
 import { Semaphore } from '../util/pool.js'
 import * as folders from './instance-folders.js'
-import { findInstances, nameOf } from './instance-recovery.js'
+import { findInstances, lastVersion, nameOf } from './instance-recovery.js'
 import * as removal from './instance-removal.js'
 import { JsonStore } from './json-store.js'
 import { paths } from './paths.js'
@@ -251,7 +251,8 @@ export function filesOf(id: string): InstanceFiles {
 export function leftoverOf(name: string): InstanceLeftover | null {
   const id = plainId(name.trim())
   if (!id || sharedFolder || isListed(id) || !existsSync(paths.instance(id))) return null
-  return { folder: paths.instance(id), worlds: removal.worldsIn(paths.instanceGame(id)).length }
+  const worlds = removal.worldsIn(paths.instanceGame(id)).length
+  return { folder: paths.instance(id), worlds, version: worlds > 0 ? lastVersion(id) : '' }
 }
 
 /**
@@ -518,15 +519,21 @@ function isGameFolder(folder: string): boolean {
   return folder === '' || isAbsolute(folder) || paths.within(paths.instances, folder) !== null
 }
 
-/** Where an instance has its files. Players link worlds and mods of one game into others. */
+/** Where an instance has its files. Players link worlds, mods and parts of them from one game into others. */
 function placesOf(record: InstanceRecord): string[] {
   const game = gameFolder(record)
-  return [
-    paths.instance(record.id),
-    game,
-    ...CONTENT_FOLDERS.map(name => join(game, name)),
-    ...removal.worldsIn(game),
-  ]
+  const content = CONTENT_FOLDERS.map(name => join(game, name))
+  return [paths.instance(record.id), game, ...content, ...linksIn(game, 3)]
+}
+
+/** As deep as the parts of a world, such as its regions. */
+function linksIn(folder: string, levels: number): string[] {
+  return listFolder(folder).flatMap(name => {
+    const path = join(folder, name)
+    const status = lstatSync(path, { throwIfNoEntry: false })
+    const inside = levels > 1 && !status?.isFile() ? linksIn(path, levels - 1) : []
+    return status?.isSymbolicLink() ? [path, ...inside] : inside
+  })
 }
 
 async function deleteFolder(id: string): Promise<void> {

@@ -80,6 +80,8 @@ export interface InstanceFiles {
 export interface InstanceLeftover {
   folder: string
   worlds: number
+  /** The one in which the worlds were played last; empty if nobody can tell. */
+  version: string
 }
 
 export interface InstanceChangeResult {

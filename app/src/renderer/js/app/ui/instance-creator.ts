@@ -32,17 +32,25 @@ async function create(): Promise<void> {
   const { api, router, go } = context()
   const choices: { value: string; label: string }[] = []
   let version = ''
+  let newest = ''
+  /** In which a removed instance of this name was played. A newer one would convert its worlds for good. */
+  let earlier = ''
 
   const versions = dropdown({ options: choices, onChange: id => (version = id) })
   const versionField = field({ label: 'Game version', control: versions, hint: ' ' })
   const hint = versionField.querySelector('.field__hint')
   const offer = (releases: readonly string[], missing: string, advice: string): void => {
-    version = releases[0] ?? ''
+    newest = releases[0] ?? ''
+    version = earlier || newest
     const offered = releases.length > 0 ? releases : ['']
     choices.splice(0, Infinity, ...offered.map(id => ({ value: id, label: id || missing })))
     versions.disabled = releases.length === 0
-    versions.refresh(version)
+    showVersion()
     if (hint) hint.textContent = advice
+  }
+  const showVersion = (): void => {
+    if (!choices.some(({ value }) => value === version)) choices.unshift({ value: version, label: version })
+    versions.refresh(version)
   }
 
   offer([], 'Loading the versions…', 'You can also choose it later.')
@@ -73,8 +81,14 @@ async function create(): Promise<void> {
     const found = await api.instances.leftover({ name: wanted }).catch(() => null)
     if (wanted !== name.value) return
     leftover.hidden = !found
-    if (found)
-      leftover.textContent = `A removed instance has left the folder ${found.folder}, with ${formatCount(found.worlds, 'world')} in it. The new one takes it over.`
+    const wasEarlier = earlier !== '' && version === earlier
+    earlier = found?.version ?? ''
+    if (earlier || wasEarlier) version = earlier || newest
+    showVersion()
+    if (!found) return
+    const worlds = formatCount(found.worlds, 'world')
+    const played = earlier && ` It was last played in ${earlier}.`
+    leftover.textContent = `A removed instance has left the folder ${found.folder}, with ${worlds} in it. The new one takes it over.${played}`
   }
   // Those with a folder of their own choice don't share it.
   const sharers = namesOf(store.state.instances.list.filter(({ gameDirOverride }) => !gameDirOverride))
