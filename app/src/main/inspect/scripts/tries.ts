@@ -82,8 +82,8 @@ export const LIST_KINDS = `(() => {
   return [...findControls().keys()]
 })()`
 
-/** Null if there is no such control any more. */
-export function tryScript(kind: string): string {
+/** Tries a control, or an item of the menu that it opens. Null if there is no such control any more. */
+export function tryScript(kind: string, item?: string): string {
   return `(async () => {
     const { router } = await import('/page.js')
     ${LOOK}
@@ -92,11 +92,22 @@ export function tryScript(kind: string): string {
     ${FIND_CONTROLS}
     const control = findControls().get(${JSON.stringify(kind)})
     if (!control) return null
-    const { node, name, how } = control
+    let { node, name, how } = control
+    const opener = node
     const isSearch = how === 'typing into'
     leftOut = node.closest('.segmented')
     const choice = leftOut?.getAttribute('aria-label') ?? null
     const before = look()
+    const items = () => [...document.querySelectorAll('.menu .menu__item:not([aria-disabled="true"])')]
+    const item = ${JSON.stringify(item ?? null)}
+    if (item) {
+      opener.focus()
+      opener.click()
+      await whenStill()
+      node = items().find(node => nameOf(node) === item)
+      if (!node) return null
+      name += ' → ' + item
+    }
     const press = () => {
       if (how === 'a click on') node.click()
       else node.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true }))
@@ -108,7 +119,7 @@ export function tryScript(kind: string): string {
     // Nothing shows that a text was copied, or that the player has to fill in a field first.
     let hasCopied = false
     navigator.clipboard.writeText = async () => { hasCopied = true }
-    const movesFocus = () => ![node, document.body].includes(document.activeElement)
+    const movesFocus = () => ![node, opener, document.body].includes(document.activeElement)
     node.focus()
     if (isSearch) type('${NONSENSE}')
     else press()
@@ -116,6 +127,8 @@ export function tryScript(kind: string): string {
     delete navigator.clipboard.writeText
     if (isSearch) type('')
     await whenStill()
+    // What needs a dialog first does no harm by itself.
+    const dialogs = items().map(nameOf).filter(name => name.endsWith('…') && !${NOT_TRIED}.test(name))
     const lostFocus = []
     const tooLarge = [...document.querySelectorAll('${DIALOG}, .menu')].some(({ offsetLeft, offsetTop, offsetWidth, offsetHeight }) =>
       Math.min(offsetLeft, offsetTop) < 0 || offsetLeft + offsetWidth > innerWidth || offsetTop + offsetHeight > innerHeight)
@@ -138,7 +151,7 @@ export function tryScript(kind: string): string {
       for (const inner of lostFocus.length > 0 ? [] : [...findControls('${DIALOG} .modal__body').keys()]) {
         // Some of them replace others, or open another dialog.
         const control = findControls('${DIALOG} .modal__body').get(inner)
-        if (!control || control.isSearch) continue
+        if (!control || control.how === 'typing into') continue
         control.node.focus()
         control.node.click()
         await whenStill()
@@ -150,12 +163,13 @@ export function tryScript(kind: string): string {
     await ${CLOSE_LAYERS}
     const stuck = document.querySelector('.modal')
     if (stuck) {
-      for (const button of stuck.querySelectorAll('.modal__foot .btn')) button.click()
+      // The first one that closes it is the harmless one.
+      for (const button of stuck.querySelectorAll('.modal__foot .btn')) if (stuck.matches('${DIALOG}')) button.click()
     }
     await whenStill()
     noteFocus(name)
     const forgets = node.matches('${KEPT_SWITCH}') && await isForgotten(node, name)
-    return { name, how, choice, answered, isStuck: stuck !== null, isTrapped, tooLarge, forgets, lostFocus }
+    return { name, how, choice, answered, isStuck: stuck !== null, isTrapped, tooLarge, forgets, lostFocus, dialogs }
 
     // Whether the switch shows something else once the page has been opened again.
     async function isForgotten(node, name) {
