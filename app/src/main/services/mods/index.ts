@@ -13,9 +13,10 @@ export { isWorkingWith, makeModsFolder, playingWith } from './folder.js'
 export { ICON_DIR } from './icons.js'
 export { type ModPart, readParts } from './inner-mods.js'
 export { type InstallSource, install, sanitizeInstallName } from './install.js'
-export { describe, findSame, list, on, onCounted, overview } from './library.js'
+export { describe, list, on, onCounted, overview } from './library.js'
 export { disabledForm, formsOf, freeName, setAsideForm } from './names.js'
 export { remove } from './removal.js'
+export { findSame } from './same-mod.js'
 export { stagingFolder } from './staging.js'
 export {
   capacity,

@@ -27,11 +27,9 @@ import { isBlocking } from './flag-matcher.js'
 import { judge } from './flags.js'
 import { sharersOf } from './folder.js'
 import { keptIcons, type ModIcon, readModIcon } from './icons.js'
-import type { ModPart } from './inner-mods.js'
 import { type JarMetadata, lookInto, readModMetadata } from './metadata.js'
 import * as index from './mod-index.js'
 import { disabledForm, enabledForm, freePath, isDisabled, isModFile } from './names.js'
-import { compareVersions, fits } from './version-ranges.js'
 
 type Status = index.Stamp
 
@@ -360,7 +358,7 @@ function cleanName(value: string | null | undefined): string {
     .replace(/^[\s\p{Cf}]+|[\s\p{Cf}]+$/gu, '')
 }
 
-function cleanVersion(value: string | null | undefined): string | null {
+export function cleanVersion(value: string | null | undefined): string | null {
   return value?.slice(0, VERSION_LENGTH) || null
 }
 
@@ -372,48 +370,4 @@ function cleanDescription(value: string | undefined): string {
 /** For a jar that doesn't say its name. Its version has dots and hyphens, so nothing is changed. */
 function displayNameFromFile(name: string): string {
   return withoutTurns(enabledForm(name)).replace(/\.jar$/i, '')
-}
-
-/** What a mod has to fit that others need. */
-export interface Wanted {
-  gameVersion: string
-  /** The mods that need it. */
-  users: readonly ModPart[]
-  /** Only this version will do. */
-  isExact: boolean
-}
-
-/**
- * Finds the mod in a jar among those of an instance, if it's one that will do. An enabled one comes first. If there
- * are several versions, the loader takes the newest one that fits; only Forge can refuse to start with two.
- */
-export async function findSame(
-  instanceId: string,
-  jarPath: string,
-  wanted: Wanted,
-): Promise<ListedMod | undefined> {
-  const { id, version, loader } = lookInto(jarPath, readModMetadata)
-  if (!id) return undefined
-  const apiFile = instances.get(instanceId)?.loader?.apiFile
-  const ranges = wanted.users.flatMap(({ needs }) =>
-    needs.flatMap(need => (need.id === id ? [need.ranges] : [])),
-  )
-  const isNamed = ranges.some(range => range.some(text => text !== '*'))
-
-  function willDo(mod: ListedMod): boolean {
-    const own = mod.version ?? ''
-    const order = compareVersions(own, cleanVersion(version) ?? '')
-    if (!fits(wanted.gameVersion, mod.mcVersions ?? []) || !ranges.every(range => fits(own, range)))
-      return false
-    if (wanted.isExact) return order === 0
-    // Many mods accept any version although they need a recent one. The launcher looks after the Fabric API.
-    return order >= 0 || isNamed || mod.fileName === apiFile
-  }
-
-  const { mods } = await list(instanceId)
-  const same = mods.filter(mod => {
-    if (mod.loader !== loader) return false
-    return mod.modId === id ? loader === 'forge' || willDo(mod) : mod.provides?.includes(id)
-  })
-  return same.find(({ enabled }) => enabled) ?? same[0]
 }

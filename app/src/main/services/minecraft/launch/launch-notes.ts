@@ -12,7 +12,7 @@ import { promisify } from 'node:util'
 import { system } from '../../../../platform/index.js'
 import type { GameLog, GameStart } from '../../../../shared/records/launch.js'
 import { codeOf, messageOf } from '../../../util/errors.js'
-import { onceReleased } from '../../../util/files.js'
+import { isRunning, onceReleased } from '../../../util/files.js'
 import { NEW_HELD_MS } from '../../../util/held.js'
 import { logger } from '../../../util/logger.js'
 import { isPlainObject } from '../../../util/objects.js'
@@ -127,21 +127,12 @@ export async function hasEnded(game: NotedGame): Promise<boolean> {
 }
 
 async function mayRun({ pid, startedAt, mark }: NotedGame): Promise<boolean> {
-  if (!isListed(pid)) return false
+  if (!isRunning(pid)) return false
   // Systems reuse the ids of ended processes.
   const present = mark === undefined ? undefined : await identityOf(pid)
   if (present !== undefined) return present === mark
   const isFromThisBoot = mark !== undefined || startedAt > Date.now() - uptime() * 1000
   return isFromThisBoot && (await isJava(pid))
-}
-
-function isListed(pid: number): boolean {
-  try {
-    process.kill(pid, 0)
-    return true
-  } catch (error) {
-    return codeOf(error) !== 'ESRCH'
-  }
 }
 
 /** True if the system doesn't say which program it is. */
