@@ -2,7 +2,7 @@
  * Reads JSON from outside the launcher: files, services, mods. Every function returns undefined for a value
  * of the wrong type.
  */
-import { readFile } from 'node:fs/promises'
+import { openReleased } from './held.js'
 import { isPlainObject } from './objects.js'
 
 /**
@@ -16,10 +16,14 @@ export function parseJson(text: string | Buffer): unknown {
   }
 }
 
-/** Undefined if there is no such file, too. */
+/** Undefined if there is no such file, too. A file that a virus scanner reads just now is waited for. */
 export async function readJson(path: string): Promise<unknown> {
-  const text = await readFile(path, 'utf8').catch(() => '')
-  return parseJson(text)
+  try {
+    const file = await openReleased(path)
+    return parseJson(await file.readFile().finally(() => file.close()))
+  } catch {
+    return undefined
+  }
 }
 
 /** The members of a record; undefined for everything else. */

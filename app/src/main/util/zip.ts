@@ -8,6 +8,7 @@ import { posix, resolve, sep } from 'node:path'
 import { promisify } from 'node:util'
 import { inflateRaw, inflateRawSync } from 'node:zlib'
 import { makeFolder, writeWhole } from './files.js'
+import { isHeld } from './held.js'
 
 export interface ZipEntry {
   /** With forward slashes and without a leading `./`. */
@@ -247,13 +248,16 @@ export function readZipEntry(path: string, name: string, maxBytes?: number): Buf
   }
 }
 
-/** Whether a file has the structure of an archive. Its entries may still be damaged. */
+/**
+ * Whether a file has the structure of an archive. Its entries may still be damaged. One that another program
+ * holds counts as an archive, because nothing speaks against it.
+ */
 export function isArchive(path: string): boolean {
   try {
     ZipArchive.open(path).close()
     return true
-  } catch {
-    return false
+  } catch (error) {
+    return isHeld(error)
   }
 }
 

@@ -77,7 +77,11 @@ export async function reconcileApi(
   const wanted = gameVersion || (instance && gameVersionOf(instance))
   if (!instance || !wanted) return { ok: false, reason: 'This instance has no game version.' }
   const { loader } = instance
-  if (loader?.apiFile && loader.apiGameVersion === wanted) await switchOn(instanceId, loader.apiFile)
+  if (loader?.apiFile && loader.apiGameVersion === wanted) {
+    await switchOn(instanceId, loader.apiFile)
+    // Only then it can be checked.
+    await untilReleased(join(instances.modsPath(instanceId), loader.apiFile)).catch(() => {})
+  }
   if (loader?.apiFile && apiReady(instance, wanted)) {
     return { ok: true, file: loader.apiFile, version: loader.apiVersion ?? null, unchanged: true }
   }

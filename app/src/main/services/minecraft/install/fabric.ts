@@ -11,6 +11,7 @@ import type {
 } from '../../../../shared/records/loader.js'
 import { codeOf, messageOf } from '../../../util/errors.js'
 import { makeFolder, writeWhole } from '../../../util/files.js'
+import { isHeld } from '../../../util/held.js'
 import { fieldsOf, parseJson } from '../../../util/json.js'
 import { logger } from '../../../util/logger.js'
 import * as instances from '../../instances.js'
@@ -151,12 +152,12 @@ export async function installFabric(
   }
 }
 
-/** A profile that can't be read, for example after a power cut, counts as missing. */
+/** A profile that is damaged, for example after a power cut, counts as missing. */
 function hasProfile({ id, loader }: InstanceRecord): boolean {
   if (!loader?.profile) return false
   try {
     return fieldsOf(parseJson(readFileSync(profilePath(id, loader.profile)))) !== undefined
-  } catch {
-    return false
+  } catch (error) {
+    return isHeld(error)
   }
 }
