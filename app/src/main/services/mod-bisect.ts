@@ -2,101 +2,53 @@
  * Finds the mod that crashes an instance: the game runs first without mods, then with half of the suspects,
  * until one is left. Each round is one run of the game. Between rounds the launcher can be closed.
  */
-import type {
-  BisectEvent,
-  BisectModRef,
-  BisectOutcome,
-  BisectPhase,
-  BisectRound,
-  BisectStatus,
-} from '../../shared/records/bisect.js'
+import type { BisectEvent, BisectModRef, BisectOutcome, BisectStatus } from '../../shared/records/bisect.js'
 import type { ListedMod } from '../../shared/records/mods.js'
 import { messageOf } from '../util/errors.js'
 import { Listeners } from '../util/listeners.js'
 import { logger } from '../util/logger.js'
-import { isPlainObject } from '../util/objects.js'
 import { mapLimit } from '../util/pool.js'
 import * as serverMods from './brand-mods/switch.js'
 import * as instances from './instances.js'
 import { JsonStore } from './json-store.js'
+import {
+  ANSWERED,
+  AWAY,
+  culpritNote,
+  leftoverNote,
+  NOTES,
+  nameCulprit,
+  roundNote,
+  UNANSWERED,
+} from './mod-bisect-notes.js'
+import {
+  type AppliedRun,
+  type ApplyResult,
+  type BisectRun,
+  estimateRounds,
+  firstVersion,
+  hasTwinBefore,
+  isWaiting,
+  isWhole,
+  labelOf,
+  roundsLeftOf,
+  withDependentsOf,
+  withNeeded,
+} from './mod-bisect-run.js'
 import * as mods from './mods/index.js'
-import { arrange, joinVersions, type ModFile, needsOf, withDependents } from './mods/needs.js'
+import { arrange, joinVersions, type ModFile, needsOf } from './mods/needs.js'
 import { paths } from './paths.js'
 
-/** Mods are identified by the file names they had when the search began; of several versions, by the newest. */
-interface BisectRun {
-  instanceId: string
-  instanceName: string
-  /** The mods folder when the search began. */
-  folder: string
-  startedAt: number
-  phase: BisectPhase
-  outcome: BisectOutcome | null
-  note: string | null
-  /** All mods of the search. Each comes after the mods that it needs. */
-  candidates: string[]
-  suspect: string[]
-  /** Mods that are on for the current round. */
-  probe: string[]
-  /** For each mod, the files with all its versions. */
-  files: Record<string, string[]>
-  /** For each file, its name while the search has switched it off. */
-  asideNames: Record<string, string>
-  /** For each file, its name if it stays off after the search. */
-  offNames: Record<string, string>
-  labels: Record<string, string>
-  /** For each mod, all others that must be on with it. */
-  needs: Record<string, string[]>
-  /** For each requirement of a mod, the mods that meet it. One of them is enough. */
-  requirements: Record<string, readonly (readonly string[])[]>
-  /** For each mod, what it needs in an older version than others have. Missing if an older launcher began the search. */
-  older?: Record<string, readonly string[]>
-  /** Other files that were on when the search began. They stay on. */
-  others: string[]
-  round: number
-  maxRounds: number
-  /** Mods are being switched right now. If the launcher is killed meanwhile, the next one repeats it. */
-  switching: boolean
-  /** The game has been started in this round. */
-  played: boolean
-  /** The player's answer, given while the game is still running. */
-  answer: boolean | null
-  culprit: string | null
-  suspectsServerMods: boolean
-  history: BisectRound[]
-  appliedAt?: number
-  lastApply?: ApplyResult
-}
-
-interface ApplyResult {
-  enabled: string[]
-  disabled: string[]
-  failed: { name: string; reason: string }[]
-}
-
-type AppliedRun = BisectRun & { lastApply: ApplyResult }
+export { estimateRounds }
 
 interface BisectFile {
   version: 1
   run: BisectRun | null
 }
 
-const NOTES = {
-  'not-mods': 'The game also crashes without your mods, so they aren’t the cause. They’re all back on.',
-  'server-mods':
-    'The game also crashes without your own mods. They’re all back on. The server mods were on in this round, so one of them may be the cause.',
-  combination:
-    'No single mod causes the crash. Two of them may clash, or it only happens now and then. They’re all back on.',
-  cancelled: 'The search was cancelled. All mods are back on.',
-  moved: 'The game has another folder now. All mods in the old one are back on.',
-}
-const AWAY =
-  'The search has ended, but its mods can’t be found. If their folder is on another drive, connect it: they’re switched on as soon as the launcher sees them.'
 /** How long a change in the mods folder can take to be noticed on a busy computer. */
 const NOTICED_MS = 5000
 const READ_AT_ONCE = 4
-const ANSWERED = 'Got it. Close the game to continue.'
-const UNANSWERED = 'How did it go? Answer below, or play this round again.'
 
 const log = logger.scope('bisect')
 const listeners = new Listeners<BisectEvent>('bisect')
@@ -151,32 +103,6 @@ function forgetRemoved(): void {
  */
 export function switchLostOn(instanceId: string): string[] {
   return searchAround(instanceId) ? [] : mods.switchAsideOn(instances.modsPath(instanceId))
-}
-
-/** Incomplete data would keep the launcher from opening. */
-function isWhole(run: BisectRun): boolean {
-  const { candidates, suspect, probe, history, offNames, labels, needs, requirements } = run
-  const { files, asideNames, others } = { ...firstVersion(run), ...run }
-  return (
-    [candidates, suspect, probe, history, others].every(Array.isArray) &&
-    [files, asideNames, offNames, labels, needs, requirements].every(isPlainObject)
-  )
-}
-
-/** What the first versions of the launcher didn't store: they knew only one version and one name of each mod. */
-function firstVersion({ candidates, offNames, instanceId }: BisectRun): Partial<BisectRun> {
-  return {
-    folder: instances.modsPath(instanceId),
-    files: Object.fromEntries([candidates].flat().map(name => [name, [name]])),
-    asideNames: offNames,
-    others: [],
-    suspectsServerMods: false,
-  }
-}
-
-/** The maximum number of rounds that a search takes. */
-export function estimateRounds(count: number): number {
-  return 2 + halvings(Math.max(2, count))
 }
 
 export function status(): BisectStatus | null {
@@ -468,15 +394,6 @@ function settle(run: BisectRun): BisectStatus | null {
   return now
 }
 
-/** Names the mods that the player has to switch by hand. */
-function leftoverNote(before: BisectRun, { lastApply }: AppliedRun): string {
-  // This mod ended the search, so it has been named already.
-  const known = before.lastApply?.failed[0]?.name
-  const left = lastApply.failed.filter(({ name }) => name !== known)
-  const names = left.map(({ name }) => labelOf(before, name)).join(', ')
-  return left[0] ? ` But not ${names}: ${left[0].reason}` : ''
-}
-
 /** Switches every mod as the round needs it, even if the player has changed some meanwhile. */
 function applyProbe(run: BisectRun): AppliedRun {
   const { instanceId, candidates, probe, asideNames, offNames, phase } = run
@@ -536,100 +453,6 @@ function freeNamesFor(
       return [name, free]
     }),
   )
-}
-
-/** The mods with everything they need, in the order of the candidates. */
-function withNeeded({ candidates, needs }: BisectRun, names: readonly string[]): string[] {
-  const all = new Set(names.flatMap(name => [name, ...(needs[name] ?? [])]))
-  return candidates.filter(name => all.has(name))
-}
-
-/** A mod with everything that can't run without it, in the order of the candidates. */
-function withDependentsOf({ candidates, requirements }: BisectRun, culprit: string): string[] {
-  const off = withDependents(new Map(Object.entries(requirements)), [culprit])
-  return candidates.filter(name => off.has(name))
-}
-
-/** Mods that need each other can't be tested separately. The first one represents them all. */
-function hasTwinBefore({ suspect, needs }: BisectRun, name: string): boolean {
-  const twins = needs[name]?.filter(other => needs[other]?.includes(name)) ?? []
-  return twins.some(twin => suspect.indexOf(twin) < suspect.indexOf(name))
-}
-
-function roundsLeftOf({ phase, maxRounds, suspect }: BisectRun): number {
-  if (phase === 'done') return 0
-  if (phase === 'bare') return maxRounds
-  return phase === 'confirm' ? 1 : halvings(suspect.length) + 1
-}
-
-/** How often this many mods can be halved until one is left. */
-function halvings(count: number): number {
-  return Math.ceil(Math.log2(Math.max(1, count)))
-}
-
-function roundNote(run: BisectRun): string {
-  const { phase, suspect } = run
-  if (phase === 'bare') {
-    return 'All mods are off. Start the game and do what made it crash before, to see whether it still does.'
-  }
-  if (phase === 'confirm') {
-    const [last = ''] = suspect
-    return `Only ${labelOf(run, last)} is left. Start the game once more to be sure.`
-  }
-  return 'Start the game and do what made it crash before.'
-}
-
-function culpritNote(run: BisectRun, culprit: string): string {
-  const others = withDependentsOf(run, culprit).filter(name => name !== culprit)
-  const names = others.map(name => labelOf(run, name)).join(', ')
-  const files = run.files[culprit] ?? []
-  const label = labelOf(run, culprit)
-  const found = nameCulprit(run, culprit)
-  return [
-    found === label
-      ? `${label} makes the game crash and stays off.`
-      : `The reason is ${found}. ${label} stays off.`,
-    !haveWorked(run, run.needs[culprit] ?? []) &&
-      'It’s also possible that two of the mods that it needs clash.',
-    'Worlds that need it lose what it has added.',
-    files.length > 1 && `That goes for all its versions here: ${files.join(', ')}.`,
-    names && `${names} can’t run without it and stays off, too.`,
-    sharedNote(run),
-    // Several mods may bring the same broken library.
-    'All other mods are back on. If the game still crashes, search again: another one may have the same fault.',
-  ]
-    .filter(Boolean)
-    .join(' ')
-}
-
-/** Whether a game with all these mods hasn't crashed. Two that clash only do so together. */
-function haveWorked({ history }: BisectRun, names: readonly string[]): boolean {
-  return (
-    names.length < 2 ||
-    history.some(({ crashed, tested }) => !crashed && names.every(name => tested.includes(name)))
-  )
-}
-
-/** Also names what the loader may have taken in an older version only because this mod insists on it. */
-function nameCulprit(run: BisectRun, culprit: string): string {
-  const older = run.older?.[culprit] ?? []
-  const label = labelOf(run, culprit)
-  return older.length > 0 ? `${label}, or its version of ${older.join(' or ')}` : label
-}
-
-/** Names the instances that lose the same mods. */
-function sharedNote({ instanceId }: BisectRun): string {
-  const others = instances.get(instanceId)?.sharesWith ?? []
-  const names = others.map(id => instances.get(id)?.name ?? id).join(', ')
-  return names && `The same goes for ${names}, because the mods folder is the same.`
-}
-
-function labelOf({ labels }: BisectRun, name: string): string {
-  return labels[name] ?? name
-}
-
-function isWaiting({ phase, switching }: BisectRun): boolean {
-  return phase !== 'done' && !switching
 }
 
 function activeRun(): BisectRun | null {
