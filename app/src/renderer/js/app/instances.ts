@@ -1,6 +1,6 @@
 /** Instance actions and labels that the sidebar, the pages and the dialogs share. */
 import type { InstanceView } from '../../../shared/records/instances.js'
-import { type NumberRange, SETTING_RANGES } from '../../../shared/setting-ranges.js'
+import { SETTING_RANGES } from '../../../shared/setting-ranges.js'
 import { clamp, esc, formatCount } from '../core/dom.js'
 import * as toast from '../core/toast.js'
 import type { PageId, PageParams } from './context.js'
@@ -8,6 +8,8 @@ import { go } from './router.js'
 import { attempt, getApi, settings, store } from './state.js'
 
 const LIST = new Intl.ListFormat('en-GB')
+/** In MB, for computers that haven't reported their memory. */
+const USUAL_MEMORY = 8192
 /** More names than this are counted. */
 const NAMED = 3
 
@@ -45,10 +47,15 @@ export function memoryOf({ memory }: Pick<InstanceView, 'memory'>): number {
   return memory ?? settings('java.maxMemoryMb')
 }
 
+/** How much the computer has, in MB. */
+export function machineMemory(): number {
+  return Number(store.state.app.totalMemoryMb) || USUAL_MEMORY
+}
+
 /** For sliders: as much as the computer has. */
-export function memoryRange(): NumberRange {
+export function memoryRange() {
   const range = SETTING_RANGES['java.maxMemoryMb']
-  return { ...range, max: clamp(Number(store.state.app.totalMemoryMb) || 8192, 4096, range.max) }
+  return { ...range, max: clamp(machineMemory(), 4096, range.max) }
 }
 
 /**

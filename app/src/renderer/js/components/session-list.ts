@@ -1,5 +1,5 @@
 import type { PlaySession } from '../../../shared/records/stats.js'
-import { store } from '../app/state.js'
+import { instance } from '../app/state.js'
 import { el, formatDuration, formatRelative } from '../core/dom.js'
 import { tipWhenCut } from './widgets/index.js'
 
@@ -20,6 +20,5 @@ export function sessionList(sessions: readonly PlaySession[]): HTMLElement {
 
 /** For a deleted instance there is only its id, which was made from its name. */
 function nameOf(instanceId: string): string {
-  const instance = store.state.instances.list.find(({ id }) => id === instanceId)
-  return instance?.name ?? (instanceId || 'Unknown instance')
+  return instance(instanceId)?.name ?? (instanceId || 'Unknown instance')
 }

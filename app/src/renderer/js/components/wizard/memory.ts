@@ -1,20 +1,17 @@
-import { memoryRange } from '../../app/instances.js'
-import { getApi, setSetting, settings, store } from '../../app/state.js'
+import { machineMemory, memoryRange } from '../../app/instances.js'
+import { getApi, setSetting, settings } from '../../app/state.js'
 import { clamp, formatCount, formatMemory, setChildren } from '../../core/dom.js'
 import { el, panel, type StatusItem, settingRow, slider, statusLine } from '../widgets/index.js'
 import { stepBody } from './parts.js'
 
-const STEP = 512 // MB
-/** In MB, for computers that don't report their memory. */
-const ASSUMED = 8192
-
 export function memoryStep(): HTMLElement {
-  const machine = store.get('app.totalMemoryMb', ASSUMED)
-  const advised = clamp(Math.floor(machine / 2 / STEP) * STEP, 2048, 8192)
+  const machine = machineMemory()
+  const range = memoryRange()
+  const advised = clamp(Math.floor(machine / 2 / range.step) * range.step, 2048, 8192)
   const write = (immediate: boolean) => (value: number) =>
     setSetting('java.maxMemoryMb', value, { immediate })
   const amount = slider({
-    ...memoryRange(),
+    ...range,
     value: settings('java.maxMemoryMb'),
     format: formatMemory,
     onInput: write(false),

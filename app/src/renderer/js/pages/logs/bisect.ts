@@ -1,8 +1,7 @@
 import type { BisectModRef, BisectReply, BisectStatus } from '../../../../shared/records/bisect.js'
-import type { InstanceView } from '../../../../shared/records/instances.js'
 import type { PageContext } from '../../app/context.js'
 import { selectInstance } from '../../app/instances.js'
-import { attempt } from '../../app/state.js'
+import { attempt, instance as instanceOf } from '../../app/state.js'
 import { button, chip, chips, panel, progress } from '../../components/widgets/index.js'
 import { type Child, el, formatCount, keepPlace, setChildren } from '../../core/dom.js'
 import * as modal from '../../core/modal.js'
@@ -103,14 +102,14 @@ export function bisectPanel(state: LogsPageState, { api, go, store, ui }: PageCo
     ])
   }
 
-  async function launch(run: BisectStatus): Promise<void> {
-    const instance = instanceOf(run)
+  async function launch({ instanceId }: BisectStatus): Promise<void> {
+    const instance = instanceOf(instanceId)
     if (instance) await ui.togglePlay({ instance, searchRound: true })
   }
 
   /** The player may have selected another instance meanwhile. */
-  async function openMods(run: BisectStatus): Promise<void> {
-    const instance = instanceOf(run)
+  async function openMods({ instanceId }: BisectStatus): Promise<void> {
+    const instance = instanceOf(instanceId)
     if (instance && (await selectInstance(instance))) await go('mods')
   }
 
@@ -159,10 +158,6 @@ export function bisectPanel(state: LogsPageState, { api, go, store, ui }: PageCo
     if (!reply.ok) return
     state.bisect = reply.value.run
     renderBisect()
-  }
-
-  function instanceOf({ instanceId }: BisectStatus): InstanceView | undefined {
-    return store.state.instances.list.find(({ id }) => id === instanceId)
   }
 
   return { node, renderBisect, startBisect }

@@ -2,16 +2,14 @@ import { RAM_PRESETS } from '../../../../shared/defaults.js'
 import type { JavaDetection, JavaInstallation } from '../../../../shared/records/java.js'
 import { argumentProblem } from '../../../../shared/typed-java-options.js'
 import { announceDownload } from '../../app/download-toast.js'
-import { memoryRange } from '../../app/instances.js'
-import { attempt, setSetting, setSettings, settings, store } from '../../app/state.js'
+import { machineMemory, memoryRange } from '../../app/instances.js'
+import { attempt, setSetting, setSettings, settings } from '../../app/state.js'
 import { button, settingRow, statusLine, tipWhenCut } from '../../components/widgets/index.js'
 import { capitalize, el, formatMemory, icon, redraw } from '../../core/dom.js'
 import { success, warn } from '../../core/toast.js'
 import { pageContext, redrawSection } from './open-page.js'
 import { choiceRow, following, rangeRow, sectionPanel, textRow, toggleRow } from './rows.js'
 
-/** For computers that haven't reported their memory. */
-const USUAL_MEMORY = 8192
 const DEFAULT_MAJOR = 21
 const UNSETTLED = 'Choose one below. Until then, the launcher still chooses.'
 
@@ -169,7 +167,7 @@ function runtimeRow(java: JavaInstallation): HTMLElement {
 // ---------------------------------------------------------------- memory
 
 function memoryPanel(): HTMLElement {
-  const machine = Number(store.state.app.totalMemoryMb) || USUAL_MEMORY
+  const machine = machineMemory()
   const presets = RAM_PRESETS.filter(size => size <= machine).map(size => {
     const isChosen = () => size === Number(settings('java.maxMemoryMb'))
     const preset = button({
@@ -186,7 +184,7 @@ function memoryPanel(): HTMLElement {
     })
     return following(preset, ({ classList }) => classList.toggle('btn--primary', isChosen()))
   })
-  const { max, step = 1 } = memoryRange()
+  const { max, step } = memoryRange()
   return sectionPanel('Memory', 'For the game only. Half of what the computer has is plenty.', [
     rangeRow('java.minMemoryMb', 'Minimum memory', undefined, {
       format: formatMemory,
