@@ -133,6 +133,7 @@ function versionOf(mod: CatalogueMod): object {
         dependency_type: 'required',
       })),
       { version_id: null, project_id: 'optional', file_name: null, dependency_type: 'optional' },
+      { version_id: null, project_id: 'rival', file_name: null, dependency_type: 'incompatible' },
       { version_id: null, project_id: null, file_name: 'inside.jar', dependency_type: 'embedded' },
     ],
     files: [

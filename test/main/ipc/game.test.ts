@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
@@ -210,10 +210,17 @@ test('an install can be cancelled, then done, then checked', async () => {
   const { jarId } = await ask('versions:verify')
   assert.notEqual(jarId, VERSION, 'the launch has begun with Fabric, which is checked as well')
   writeFileSync(join(launcher.dataDir, 'versions', jarId, `${jarId}.jar`), 'damaged')
-  assert.equal((await ask('versions:verify')).corrupt.count, 1)
+  const objects = join(launcher.dataDir, 'assets', 'objects')
+  const sound = readdirSync(objects, { recursive: true, encoding: 'utf8' })
+    .map(name => join(objects, name))
+    .find(path => statSync(path).isFile())
+  assert(sound)
+  writeFileSync(sound, Buffer.alloc(statSync(sound).size))
+  assert.equal((await ask('versions:verify')).corrupt.count, 2)
   const last = launcher.told('event:download').at(-1)
-  assert.deepEqual([last?.phase, Object(last?.summary).broken], ['done', 1])
-  await ask('versions:install', {})
+  assert.deepEqual([last?.phase, Object(last?.summary).broken], ['done', 2])
+  // Only a repair looks into every file, also if an install is running already.
+  await Promise.all([ask('versions:install', {}), ask('versions:install', { recheck: true })])
   assert.equal((await ask('versions:verify')).healthy, true)
 })
 

@@ -194,6 +194,12 @@ test('a window that closes for a game comes back if that fails, and may be close
     // Java refuses to start while the window is still closing.
     page.hideDuringGame({ state: 'failed' })
     await untilThere(true)
+    for (const failure of ['killed', 'failedEarly']) {
+      play()
+      await untilThere(false)
+      page.hideDuringGame({ state: 'stopped', [failure]: true })
+      await untilThere(true)
+    }
     play()
     await untilThere(false)
     page.showOrReopen()

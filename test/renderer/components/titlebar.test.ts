@@ -137,6 +137,12 @@ test('notifications are counted until the tray has been opened, and shown once',
   assert.equal(await unread(), '')
   await page.point('.winbtn--hub', 'click')
   assert.deepEqual(await text('.notification-tray'), [])
+
+  await push([{ id: 'c', title: 'Third' }])
+  await until(async () => (await unread()) === '1')
+  await page.point('.winbtn--hub', 'click')
+  await until(async () => (await unread()) === '')
+  await page.point('.winbtn--hub', 'click')
 })
 
 test('the hundred and first notification replaces the oldest one', async () => {

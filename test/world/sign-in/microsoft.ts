@@ -18,6 +18,8 @@ export interface Microsoft {
   nextPolls: string[]
   /** No page can be shown, so the launcher has to use a code. */
   isPageDown: boolean
+  /** Renewals bring no new refresh token, because the old one stays valid. */
+  keepsRefreshTokens: boolean
   /** Changes the address on which the next sign-in in a page ends. */
   changeRedirect: ((address: URL) => void) | undefined
   /** What the player does on the page for codes. */
@@ -38,6 +40,7 @@ export function playMicrosoft(ledger: Ledger): Microsoft {
     codeLifetime: 900,
     nextPolls: [],
     isPageDown: false,
+    keepsRefreshTokens: false,
     changeRedirect: undefined,
     enterCode(userCode, player) {
       const request = waiting.get(userCode)
@@ -128,7 +131,7 @@ function authorize(
 
 function token(
   ledger: Ledger,
-  { nextPolls }: Microsoft,
+  { nextPolls, keepsRefreshTokens }: Microsoft,
   endpoints: MicrosoftEndpoints,
   request: WorldRequest,
 ): Answer {
@@ -151,9 +154,9 @@ function token(
       if (grant?.clientId !== clientId) {
         throw refusal('invalid_grant', 'AADSTS70000: The grant is expired. The user must sign in again.')
       }
-      // Each refresh token can be used only once.
-      ledger.revoke(used('refresh_token'))
-      return tokens(ledger, endpoints, clientId, grant.player)
+      // Each refresh token can be used only once, if a new one takes its place.
+      if (!keepsRefreshTokens) ledger.revoke(used('refresh_token'))
+      return tokens(ledger, endpoints, clientId, grant.player, !keepsRefreshTokens)
     }
     case 'urn:ietf:params:oauth:grant-type:device_code': {
       if (endpoints === MS_OAUTH.live) demand(request.headers.cookie === COOKIE, 'the cookie is missing')
@@ -173,7 +176,13 @@ function token(
   }
 }
 
-function tokens(ledger: Ledger, { scope }: MicrosoftEndpoints, clientId: string, player?: Player): Answer {
+function tokens(
+  ledger: Ledger,
+  { scope }: MicrosoftEndpoints,
+  clientId: string,
+  player?: Player,
+  canRenew = true,
+): Answer {
   demand(player, 'nobody has signed in')
   const details = { player, clientId }
   const isDirectory = clientId === DIRECTORY_CLIENT
@@ -186,7 +195,7 @@ function tokens(ledger: Ledger, { scope }: MicrosoftEndpoints, clientId: string,
       scope,
       expires_in: HOUR_S,
       access_token: ledger.grant('microsoft-token', HOUR_S, details),
-      refresh_token: ledger.grant('refresh-token', MONTHS_S, details),
+      ...(canRenew && { refresh_token: ledger.grant('refresh-token', MONTHS_S, details) }),
       ...(isDirectory ? { id_token: idToken } : {}),
     },
   }

@@ -73,6 +73,7 @@ afterEach(() => {
   ledger.clockAheadMs = 0
   microsoft.changeRedirect = undefined
   microsoft.codeLifetime = 900
+  microsoft.keepsRefreshTokens = false
   delete process.env.PELTO_MS_CLIENT_ID
   assert.deepEqual(ledger.mistakes.splice(0), [], 'the real services would have accepted every request')
 })
@@ -328,6 +329,16 @@ test('tokens are renewed before they expire, and a lost connection signs nobody 
   assert.match(String(failures), /can’t be reached/)
   const { token: renewed } = await accounts.accessTokenFor(sam.id)
   assert.equal(ledger.find('game-token', renewed)?.player, sam)
+
+  microsoft.keepsRefreshTokens = true
+  await accounts.refresh(sam.id)
+  await accounts.refresh(sam.id)
+
+  signedInBefore(alex)
+  signedInBefore(sam)
+  const others = accounts.refreshStale()
+  accounts.remove(sam.id)
+  assert.equal(await others, 2, 'nothing goes wrong if the player removes the next one')
 })
 
 test('a game gets a token for the whole evening, or the player reads why not', async t => {
