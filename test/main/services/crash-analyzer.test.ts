@@ -443,6 +443,18 @@ net.fabricmc.loader.impl.FormattedException: java.lang.UnsupportedClassVersionEr
         /'Fast'/,
       ],
       [
+        'a Java that lacks what an option asks for',
+        'Error occurred during initialization of boot layer\njava.lang.module.FindException: Module oil not found',
+        'jvm-start-failure',
+        /^Java says: .*oil not found$/,
+      ],
+      [
+        'a Java that an option lets others watch, but not without a password',
+        'Error: Password file not found: /java/jmxremote.password\njdk.internal.agent.AgentConfigurationError\n\tat jdk.management.agent/jdk.internal.agent.Agent.startAgent(Agent.java:445)',
+        'jvm-start-failure',
+        /^Java says: .*Password/,
+      ],
+      [
         'a Java that crashes itself',
         `${gameLog(line('INFO', 'OpenGL is fine'))}\n#\n# A fatal error has been detected by the Java Runtime Environment:\n#
 #  SIGSEGV (0xb) at pc=0x1, pid=2, tid=2\n#\n# Problematic frame:\n# C  [libpulse.so.0+0x85f14]\n#`,
@@ -870,12 +882,16 @@ ${line('INFO', 'Stopping!')}`),
 
   it('names the files of two versions of a mod, which have the same name', () => {
     const newer = mod('lantern', 'Lantern')
-    const files = ['lantern-0.9.jar', newer.fileName]
+    const files = ['lantern-fabric-1.4.1.jar', newer.fileName]
     const log = gameLog(line('ERROR', `Found a duplicate mod lantern at [${files.join(', ')}]`, 'main'))
-    const { suspects } = analyse(log, [newer, { ...newer, fileName: 'lantern-0.9.jar' }], {
+    const { suspects } = analyse(log, [newer, { ...newer, fileName: 'lantern-fabric-1.4.1.jar' }], {
       hasCrashed: true,
     })
-    assert.deepEqual(suspects.map(({ name }) => name).sort(), files.sort())
+    // The older one is the first to go.
+    assert.deepEqual(
+      suspects.map(({ name }) => name),
+      files,
+    )
   })
 
   it('tells apart errors that look alike', () => {

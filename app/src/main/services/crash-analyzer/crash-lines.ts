@@ -28,7 +28,7 @@ const FATAL =
   /\bFATAL\]|Exception in thread "(?:main|(?:Render|Client|Server) thread)"|(?:has|Game) crashed|eported exception thrown|Encountered an unexpected exception|Failed to start|Unable to launch|can't proceed with server load|Failed to load vanilla datapack|Incompatible mod|Missing or unsupported mandatory dependenc|(?:ERROR|FATAL)\].* [Dd]uplicate (?:mandatory )?mods?\b|ERROR\]: Out of memory\s*$|(?:ERROR|FATAL)\].*(?:failed to start because|Missing language \S+ version|needs language provider)|FormattedException|LoadingFailedException|ModLoadingException|find or load main class|Quilt Loader: Failed to load|^X Error of failed request|^(?:(?:Terminating|Aborting) due to )?java\.lang\.OutOfMemoryError: Java heap space/
 /** Java's last messages when it gives up. They have no time or thread, and may be in either output. */
 const JAVA_ENDS =
-  /fatal error has been detected by the Java|^# Problematic frame:|insufficient memory for the Java Runtime|Error occurred during initialization of (?:VM|boot layer)|Could not create the Java Virtual Machine|LinkageError occurred while loading main class|^ERROR: (?:transport error|JDWP)/
+  /fatal error has been detected by the Java|^# Problematic frame:|insufficient memory for the Java Runtime|Error occurred during initialization of (?:VM|boot layer)|Could not create the Java Virtual Machine|LinkageError occurred while loading main class|^ERROR: (?:transport error|JDWP)|\bAgentConfigurationError\b/
 /** Java reports this in the player's language; only the name of the class is always the same. */
 export const MAIN_CLASS_MISSING =
   /ClassNotFoundException: (?:net\.minecraft\.(?:client\.main\.Main|launchwrapper\.Launch)|net\.fabricmc\.loader\.\S*\.Knot\w*|cpw\.mods\.\S*Launcher)\b/

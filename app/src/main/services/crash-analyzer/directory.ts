@@ -39,6 +39,8 @@ const COMMON_WORDS = new Set(
     ' ',
   ),
 )
+/** Puts the file of an older version before that of a newer one. */
+const VERSIONS = new Intl.Collator('en', { numeric: true })
 /** Words of any package name, which aren't the initials of a mod. */
 const NO_INITIALS = /^(?:api|com|dev|fml|gui|lib|mcp|mod|nbt|net|org)$/
 /** How many of a class's packages may name the mod. The others only divide the mod's code. */
@@ -55,8 +57,10 @@ export class Directory {
 
   /** `lines` may list which mods are packed inside others. */
   constructor(mods: readonly SuspectMod[], lines: readonly string[] = []) {
-    // If a mod is installed in two versions, the enabled one counts.
-    const sorted = mods.toSorted((a, b) => Number(a.enabled) - Number(b.enabled))
+    // If a mod is installed in two versions, the enabled one counts, and then the newer one.
+    const sorted = mods.toSorted(
+      (a, b) => Number(a.enabled) - Number(b.enabled) || VERSIONS.compare(a.fileName, b.fileName),
+    )
     // Players know a mod by its title, which its packages may be named after.
     for (const mod of sorted) {
       this.#add(initialsOf(mod.displayName), mod)

@@ -96,7 +96,7 @@ function missingIn(complaints: readonly Complaint[], directory: Directory): stri
   const needed = complaints.flatMap(({ mods, text }) =>
     mods.flatMap(id => directory.named(id)?.requires ?? []).filter(id => text.split(/[^\w-]+/).includes(id)),
   )
-  return needed[0]?.replaceAll('_', ' ')
+  return needed[0]?.replaceAll(/[_-]+/g, ' ')
 }
 
 /** Two versions of a mod are only told apart by their files, which no catalogue knows. */

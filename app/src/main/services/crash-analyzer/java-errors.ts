@@ -21,7 +21,7 @@ export function reasonOfJava({ trace }: Pick<CrashLines, 'trace'>): string | und
   const signal = trace.map(line => SIGNAL.exec(line)?.[1]).find(Boolean)
   if (signal) return signal
   const first = trace.findIndex(line => PHRASES.test(line))
-  if (first < 0) return trace.find(line => DAMAGED_JAVA.test(line))
+  if (first < 0) return trace.find(line => line.startsWith('Error: '))
   const isReason = (line: string) => line.trim() !== '' && !PHRASES.test(line)
   return (trace.slice(first).find(isReason) ?? trace.slice(0, first).findLast(isReason))?.trim()
 }

@@ -53,6 +53,8 @@ const MEANINGS: readonly [words: RegExp, rule: string][] = [
   [DAMAGED_JAVA, 'jvm-start-failure'],
   [TWO_LIBRARIES, 'blocked-library'],
   [/module\.ResolutionException: Modules? |\bduplicate mandatory mod/i, 'repeated-mods'],
+  // Java looks for its own modules before the loader's.
+  [/initialization of boot layer/, 'jvm-start-failure'],
   [/Error reading \S+\.json file for mod|\bmodule\.FindException: /, 'mod-load-error'],
   [/Not in GZIP format|Loading NBT data|Failed to parse level\.dat/, 'broken-world'],
   [NEWER_WORLD, 'broken-world'],
@@ -69,6 +71,7 @@ const MEANINGS: readonly [words: RegExp, rule: string][] = [
   [LOST_LETTERS, 'unreadable-path'],
   [/\bBindException: /, 'port-in-use'],
   [PORT_OF_JAVA, 'port-in-use'],
+  [/\bAgentConfigurationError\b/, 'jvm-start-failure'],
   [/\bShader\w*Exception\b/, 'shader-error'],
   [/UnsatisfiedLinkError|digest error for |signer information does not match/, 'blocked-library'],
   // The names of jars are left out here.
