@@ -76,8 +76,7 @@ export function wire(): void {
   toasts.warnOfUnreadable()
   toasts.warnOfHalfDeleted()
   toasts.remindOfSearch()
-  const crash = launch.notedCrash()
-  if (crash) tellCrash(crash)
+  void launch.untoldCrash().then(crash => crash && tellCrash(crash))
   autostart.onRefused(toasts.warnOfAutostart)
   stats.setSources(() => ({
     instances: instances.list().length,

@@ -241,10 +241,14 @@ test('a badge waits for a game with a server mod, and is sent to it only once', 
   assert.equal(serverMods.publishBadges(id).published, 0)
   mkdirSync(dir, { recursive: true })
   writeFileSync(join(dir, BRAND), '')
-  // A game that ends at once has shown nothing, so the next one gets it again.
-  for (const playedMs of [900, 60_000]) {
+  // A game that ends at once, or crashes while it loads, has shown nothing, so the next one gets it again.
+  for (const [playedMs, hasCrashed] of [
+    [900, false],
+    [60_000, true],
+    [60_000, false],
+  ] as const) {
     serverMods.startLive(id)
-    serverMods.stopLive(playedMs)
+    serverMods.stopLive(playedMs, hasCrashed)
     assert.match(readFileSync(serverMods.inboxPath(id), 'utf8'), /^badge\t/)
   }
   assert.equal(serverMods.publishBadges(id).published, 0)

@@ -29,6 +29,8 @@ export interface BadgePublishResult {
 const LIVE_MS = 30_000
 /** Hardly any computer loads the game's mods sooner. */
 const LOADED_MS = 5000
+/** With hundreds of mods, the game can take this long until it shows anything. */
+const SLOWLY_LOADED_MS = 180_000
 
 const log = logger.scope('server mods')
 let liveTimer: NodeJS.Timeout | undefined
@@ -105,11 +107,15 @@ export function startLive(instanceId: string): void {
   liveTimer = setInterval(publish, LIVE_MS).unref()
 }
 
-/** Call it when the game has ended. If it was too short to show its badges, the next game gets them again. */
-export function stopLive(playedMs = Number.POSITIVE_INFINITY): void {
+/**
+ * Call it when the game has ended. If it may not have shown its badges, the next game gets them again: better twice
+ * than never.
+ */
+export function stopLive(playedMs = Number.POSITIVE_INFINITY, hasCrashed = false): void {
   clearInterval(liveTimer)
   liveTimer = undefined
-  if (playedMs < LOADED_MS && handedOver.length > 0) forgetDelivered(handedOver)
+  const isTooShort = playedMs < (hasCrashed ? SLOWLY_LOADED_MS : LOADED_MS)
+  if (isTooShort && handedOver.length > 0) forgetDelivered(handedOver)
   handedOver = []
 }
 

@@ -21,6 +21,7 @@ import { paths } from '#app/main/services/paths.js'
 import * as settings from '#app/main/services/settings.js'
 import * as stats from '#app/main/services/stats/index.js'
 import { saveAll } from '#app/main/services/store-file.js'
+import { isRunning } from '#app/main/util/files.js'
 import { removeOnceClosed } from '../../../../remove.js'
 import { until } from '../../../../until.js'
 import { specFor } from './spec.js'
@@ -35,7 +36,7 @@ after(async () => {
   await removeOnceClosed(root)
 })
 
-/** Starts a game in a launcher that exits without it, and then this one. Returns the game's instance. */
+/** Starts a game in a launcher that exits without it, and then most of this one. Returns the game's instance. */
 function findLeft(game: string): { id: string; gameDir: string } {
   const data = join(root, 'data')
   saveAll()
@@ -47,13 +48,12 @@ function findLeft(game: string): { id: string; gameDir: string } {
   instances.init()
   stats.init()
   serverMods.init()
-  const found = instances.selected() ?? { id: '', gameDir: '' }
-  launch.init()
-  return found
+  return instances.selected() ?? { id: '', gameDir: '' }
 }
 
 test('a game goes on without its launcher, and the next one finds it and cleans up after it', async () => {
   const { id, gameDir } = findLeft('setTimeout(() => {}, 600_000)')
+  launch.init()
   assert.ok(instances.isPlaying(id), 'nothing is deleted before that is known')
   await assert.rejects(lastGameEnded(), /still running/, 'and nothing is started')
   await until(() => launch.status().running)
@@ -82,6 +82,7 @@ test('the next launcher knows from its logs whether a left game has crashed', as
   ] as const) {
     const endsWithLog = `setInterval(() => fs.existsSync('logs/latest.log') && process.exit(1), 50)`
     const { gameDir } = findLeft(endsWithLog)
+    launch.init()
     await until(() => launch.status().running)
     const written = join(gameDir, 'logs', 'latest.log')
     writeFileSync(`${written}.new`, `${line}\n`)
@@ -92,6 +93,21 @@ test('the next launcher knows from its logs whether a left game has crashed', as
     if (crashed) assert.equal(end?.[1], written)
   }
   stop()
+})
+
+test('a crash while no launcher is running is told by the next one', async () => {
+  const crashes = `fs.writeFileSync('logs/latest.log', '[20:10:01] [Render thread/ERROR]: Reported exception thrown!')`
+  const { id, gameDir } = findLeft(`const launcher = process.ppid
+    setInterval(() => { if (process.ppid !== launcher) { ${crashes}; process.exit(1) } }, 50)`)
+  const { running } = JSON.parse(readFileSync(paths.files.launches, 'utf8'))
+  await until(() => !isRunning(running.pid))
+  launch.init()
+  let crash: unknown
+  launch.untoldCrash().then(found => {
+    crash = found
+  })
+  await until(() => crash)
+  assert.deepEqual(crash, { instanceId: id, captureFile: join(gameDir, 'logs', 'latest.log') })
 })
 
 const skip = process.platform !== 'win32' && 'Only Windows ends programs with such codes'

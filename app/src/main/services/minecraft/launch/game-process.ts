@@ -10,7 +10,7 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import { system } from '../../../../platform/index.js'
-import type { GameStart, KillResult, RunningGameStatus } from '../../../../shared/records/launch.js'
+import type { GameLog, GameStart, KillResult, RunningGameStatus } from '../../../../shared/records/launch.js'
 import type { PlaySession, SessionEndReason } from '../../../../shared/records/stats.js'
 import { versionName } from '../../../../shared/version-name.js'
 import { codeOf, messageOf } from '../../../util/errors.js'
@@ -63,7 +63,7 @@ const DRAIN_MS = 2000
 const SHORT_RUN_MS = 5000
 /** How often to check whether the game of an earlier launcher has ended. */
 const LOOK_MS = 2000
-/** A game that crashes ends within this time after its last log lines or its crash report. */
+/** A game that crashes writes nothing more after this time, counted from its crash report. */
 const LAST_WORDS_MS = 60_000
 /**
  * Exit codes of a Java program that was ended from outside: by a logout, a terminal or a task manager. The large
@@ -161,13 +161,17 @@ export async function lastGameEnded(): Promise<void> {
   if (running) throw new Error('The game is still running. Close it before you start it again.')
 }
 
-/** Takes over the game of an earlier launcher, if it is still running. */
-export async function adoptOrphanedGame(): Promise<void> {
+/**
+ * Takes over the game of an earlier launcher, if it is still running. If it has crashed while there was no launcher
+ * to see it, its log is returned.
+ */
+export async function adoptOrphanedGame(): Promise<GameLog | undefined> {
   const left = notedGame()
   if (!left) {
     countSession('exited')
-    return
+    return undefined
   }
+  let crash: LastWords | undefined
   suspected = left
   orphanRuns = hasEnded(left).then(ended => !ended)
   const runs = await orphanRuns
@@ -181,9 +185,11 @@ export async function adoptOrphanedGame(): Promise<void> {
     await game.ended
   } else {
     countSession('exited')
+    crash = await findCrash(left).catch(() => undefined)
   }
   // The account's token has probably been renewed since that game started.
   await tidyUp(left)
+  return crash?.file === undefined ? undefined : { instanceId: left.instanceId, captureFile: crash.file }
 }
 
 /** Whether a game of this instance is running, as far as anybody knows. */
@@ -388,9 +394,10 @@ async function watchOrphanedGame(game: RunningGame): Promise<void> {
   onEnd(game, crash, end)
 }
 
-async function findCrash({ instanceId }: RunningGame): Promise<LastWords | undefined> {
-  const files = await logs.listFiles(instanceId)
-  const latest = files.filter(({ modified }) => modified > Date.now() - LAST_WORDS_MS)
+async function findCrash({ instanceId, startedAt }: NotedGame): Promise<LastWords | undefined> {
+  const files = (await logs.listFiles(instanceId)).filter(({ kind }) => kind !== 'launcher')
+  const end = files[0]?.modified ?? 0
+  const latest = files.filter(({ modified }) => modified > Math.max(startedAt, end - LAST_WORDS_MS))
   const report = latest.find(({ kind }) => kind === 'crash')
   const file = (report ?? latest.find(({ path }) => path === logs.currentLog(instanceId)))?.path
   if (file === undefined) return undefined
@@ -416,7 +423,7 @@ function onEnd(game: RunningGame, crash: LastWords | undefined, end: End): void 
   const { code, signal, durationMs } = end
   running = undefined
   logs.setPipedGame()
-  serverMods.stopLive(durationMs)
+  serverMods.stopLive(durationMs, crash !== undefined)
   const session = countPlayTime(game, signal)
   const seconds = Math.round(durationMs / 1000)
   const ending = signal ? `${code ?? 'none'} (${signal})` : (code ?? 'none')

@@ -7,7 +7,7 @@ import { application } from '../../../../platform/index.js'
 import { FAILURES } from '../../../../shared/failures.js'
 import type { InstanceView } from '../../../../shared/records/instances.js'
 import type { RuntimeResolution } from '../../../../shared/records/java.js'
-import type { GameStatus, LaunchRequest, LaunchResult } from '../../../../shared/records/launch.js'
+import type { GameLog, GameStatus, LaunchRequest, LaunchResult } from '../../../../shared/records/launch.js'
 import { amount } from '../../../util/amount.js'
 import { CodedError, codeOf, messageOf } from '../../../util/errors.js'
 import { diskTrouble } from '../../../util/files.js'
@@ -39,10 +39,11 @@ import {
 } from './game-process.js'
 import { accountFor, buildLaunchSpec, wantsDemo } from './launch-description.js'
 import { emitLaunchEvent } from './launch-events.js'
+import { notedCrash } from './launch-notes.js'
 
 export { kill } from './game-process.js'
 export { on } from './launch-events.js'
-export { noteCrash, notedCrash } from './launch-notes.js'
+export { noteCrash } from './launch-notes.js'
 
 type LoaderResult = Exclude<LaunchResult['loader'], { type: unknown }> | null
 
@@ -60,12 +61,18 @@ const log = logger.scope('launch')
 let starting: { instanceId: string; at: number } | undefined
 /** Set when the launcher quits, so that no game opens without it. */
 let isQuitting = false
+let unseenCrash: Promise<GameLog | undefined> = Promise.resolve(undefined)
 
 /** From now on, an instance can't be removed while its game is running. */
 export function init(): void {
   isQuitting = false
   instances.protectRunning(mayPlay, playedFolder)
-  adoptOrphanedGame()
+  unseenCrash = adoptOrphanedGame()
+}
+
+/** The crash that the player hasn't been told of, because there was no launcher or no window. */
+export async function untoldCrash(): Promise<GameLog | undefined> {
+  return notedCrash() ?? (await unseenCrash)
 }
 
 /**

@@ -69,6 +69,8 @@ export function microsoftSignIn({ onDone, onCancel }: MicrosoftSignInOptions): M
   const unwatch = store.watch('loginFlow', follow)
 
   async function start(): Promise<void> {
+    // The error of the last sign-in says nothing about this one.
+    setChildren(status)
     // On a hanging connection, starting the sign-in can take most of a minute.
     if (onCancel) actions.append(cancel)
     const reply = await attempt(api.accounts.beginLogin(), { silent: true })
