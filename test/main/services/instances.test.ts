@@ -113,7 +113,7 @@ describe('the instances', () => {
     const elsewhere = mkdtempSync(join(root, 'drive-'))
     const instance = instances.create({ name: 'Größe', memory: 3072 })
     const played = instances.update(instance.id, { gameDirOverride: elsewhere })
-    noteLastGame({ instance: played, sharedFolder: null, modsFolder: '', hadOwnMods: false })
+    noteLastGame({ instance: played, sharedFolder: null, modsFolder: '', mods: [] })
     cpSync(paths.instance(instance.id), paths.instance('copy'), { recursive: true })
     rmSync(file, { force: true })
     instances.init()

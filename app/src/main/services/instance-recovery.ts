@@ -9,7 +9,7 @@ import type { InstanceRecord } from '../../shared/records/instances.js'
 import { gameOf } from '../../shared/version-name.js'
 import { messageOf } from '../util/errors.js'
 import { writeWholeSync } from '../util/files.js'
-import { fieldsOf, memberOf, parseJson, textOf } from '../util/json.js'
+import { fieldsOf, listOf, memberOf, parseJson, textOf } from '../util/json.js'
 import { logger } from '../util/logger.js'
 import { asString, type NbtTag, parse, TAG } from '../util/nbt.js'
 import { worldsIn } from './instance-removal.js'
@@ -21,8 +21,16 @@ export interface LastGame {
   /** The setting for the folder in which all games run; null if each instance had its own. */
   sharedFolder: string | null
   modsFolder: string
-  /** Whether mods of the player's own were in the game. */
-  hadOwnMods: boolean
+  /** Those that its worlds need. */
+  mods: PlayedMod[]
+}
+
+export interface PlayedMod {
+  /** What the mod is called in its jar; empty if that can't be read. */
+  id: string
+  name: string
+  /** Without ".disabled". */
+  file: string
 }
 
 /** Real files have some kilobytes, but players also download worlds. */
@@ -38,10 +46,10 @@ export function noteLastGame(game: LastGame): void {
   }
 }
 
-/** Whether the last game with this mods folder had mods of the player's own. It was one of these instances'. */
-export function hadOwnMods(modsFolder: string, ids: readonly string[]): boolean {
-  const games = latestGames(ids).filter(game => memberOf(game, 'modsFolder') === modsFolder)
-  return memberOf(games[0], 'hadOwnMods') === true
+/** The mods that the worlds of the last game with this mods folder need. It was one of these instances'. */
+export function lastMods(modsFolder: string, ids: readonly string[]): PlayedMod[] {
+  const [latest] = latestGames(ids).filter(game => memberOf(game, 'modsFolder') === modsFolder)
+  return listOf(memberOf(latest, 'mods'), readPlayedMod) ?? []
 }
 
 /** The setting for the shared folder at the last game; undefined if each instance had its own, or nobody knows. */
@@ -69,6 +77,13 @@ export function lastVersion(id: string): string {
 
 function noteOf(id: string): string {
   return join(paths.instances, id, 'last-game.json')
+}
+
+function readPlayedMod(value: unknown): PlayedMod | undefined {
+  const { id, name, file } = fieldsOf(value) ?? {}
+  return typeof id === 'string' && typeof name === 'string' && typeof file === 'string'
+    ? { id, name, file }
+    : undefined
 }
 
 function latestGames(ids: readonly string[]): unknown[] {

@@ -74,6 +74,8 @@ export interface ModRecord {
   provides: string[]
   mixinCount: number
   classCount: number
+  /** It brings blocks, items or parts of worlds, which get lost in worlds that are opened without it. */
+  addsContent: boolean
   /** Address of the cached icon. */
   icon: string | null
   flagged: FlagHit | null

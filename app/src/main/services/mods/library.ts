@@ -49,6 +49,9 @@ const SLICE_MS = 8
 /** An incomplete jar that has changed this recently is probably still being copied. */
 const STILL_GROWING_MS = 10_000
 
+/** Files without which a mod can't add anything to a world. */
+const CONTENT = /^(assets\/[^/]+\/(blockstates|items|models\/item)|data\/[^/]+\/(worldgen|dimension))\/./
+
 const NAME_LENGTH = 200
 const VERSION_LENGTH = 32
 const DESCRIPTION_LENGTH = 400
@@ -247,6 +250,7 @@ function recordOf(
     provides: metadata?.provides ?? [],
     mixinCount: metadata?.mixinCount ?? 0,
     classCount: metadata?.entryNames.filter(name => name.endsWith('.class')).length ?? 0,
+    addsContent: metadata?.entryNames.some(name => CONTENT.test(name)) === true,
     icon: null,
     flagged,
     trusted,

@@ -1,6 +1,6 @@
 import { dirname, join } from 'node:path'
 import type { ModRemoveResult } from '../../../shared/records/mods.js'
-import { flushFolder, makeFolder, moveFile } from '../../util/files.js'
+import { flushFolder, listFolder, makeFolder, moveFile } from '../../util/files.js'
 import { logger } from '../../util/logger.js'
 import { paths } from '../paths.js'
 import { isManagedName } from '../server-mod-names.js'
@@ -10,12 +10,17 @@ import { fileError, managedError, resolveModFile } from './switching.js'
 const log = logger.scope('mods')
 let lastRemoval = 0
 
+/** Whether the player has ever removed this file here. */
+export function wasRemoved(name: string): boolean {
+  return listFolder(trashFolder()).some(trashed => trashed.startsWith(`${name}.`))
+}
+
 /** Moves the file to the trash folder, from which nothing is ever deleted. */
 export async function remove(instanceId: string, file: string): Promise<ModRemoveResult> {
   const name = fileNameOf(file)
   if (isManagedName(name)) throw managedError(name)
   const path = resolveModFile(instanceId, name)
-  const folder = join(paths.backups, 'mods', 'removed')
+  const folder = trashFolder()
   // Makes every name unique, even if two instances remove a mod at the same moment.
   lastRemoval = Math.max(Date.now(), lastRemoval + 1)
   const ending = `.${lastRemoval}.removed`
@@ -30,4 +35,8 @@ export async function remove(instanceId: string, file: string): Promise<ModRemov
   }
   log.info(`${name} was moved to the trash`)
   return { removed: name, trash }
+}
+
+function trashFolder(): string {
+  return join(paths.backups, 'mods', 'removed')
 }

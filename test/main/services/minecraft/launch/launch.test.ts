@@ -12,8 +12,10 @@ import * as serverModReleases from '#app/main/services/brand-payloads.js'
 import * as instances from '#app/main/services/instances.js'
 import * as java from '#app/main/services/java/index.js'
 import * as jobs from '#app/main/services/jobs.js'
+import { missingMods } from '#app/main/services/minecraft/launch/last-mods.js'
 import * as launch from '#app/main/services/minecraft/launch/launch.js'
 import * as modBisect from '#app/main/services/mod-bisect.js'
+import * as mods from '#app/main/services/mods/index.js'
 import { paths } from '#app/main/services/paths.js'
 import { isManagedName } from '#app/main/services/server-mod-names.js'
 import * as settings from '#app/main/services/settings.js'
@@ -236,6 +238,11 @@ describe('Play', () => {
       rmSync(link)
       await stop()
     }
+    const boats = jar({
+      'fabric.mod.json': JSON.stringify({ schemaVersion: 1, id: 'boats', name: 'Boats', version: '1' }),
+      'assets/boats/blockstates/oar.json': '{}',
+    })
+    writeFileSync(join(folder, 'boats-1.jar'), boats)
     assert.equal((await launch.launch({ instanceId: id })).versionId, 'fabric-loader-0.19.1-1.21.11')
     await stop()
     const saves = join(instances.gamePath(id), 'saves')
@@ -245,9 +252,22 @@ describe('Play', () => {
     fs.mkdirSync(folder)
     // A repair has already put this there.
     writeFileSync(join(folder, 'fabric-api-1.jar'), '')
-    await assert.rejects(launch.launch({ instanceId: id }), { code: 'E_WORLDS', message: /mods .* are gone/ })
+    await assert.rejects(launch.launch({ instanceId: id }), {
+      code: 'E_WORLDS',
+      message: /are gone .* Boats\./,
+    })
     rmSync(folder, { recursive: true })
     fs.renameSync(`${folder} aside`, folder)
+    rmSync(join(folder, 'map.jar'))
+    assert.deepEqual(await missingMods(id), [], 'worlds don’t need a map')
+    rmSync(join(folder, 'boats-1.jar'))
+    assert.deepEqual(await missingMods(id), ['Boats'], 'a virus scanner took it for malware')
+    writeFileSync(join(folder, 'boats-2.jar.disabled'), boats)
+    assert.deepEqual(await missingMods(id), [], 'the player has another version')
+    fs.renameSync(join(folder, 'boats-2.jar.disabled'), join(folder, 'boats-1.jar'))
+    await mods.remove(id, 'boats-1.jar')
+    assert.deepEqual(await missingMods(id), [], 'the player has removed it')
+    writeFileSync(join(folder, 'map.jar'), 'a map')
     rmSync(join(saves, 'Old'), { recursive: true })
     // There never was a loader for this one, so the player decides.
     world.route('https://meta.fabricmc.net/v2/versions/loader/1.8.9', { body: [] })

@@ -40,14 +40,9 @@ export function profilePath(instanceId: string, profileId: string): string {
  */
 export function hasOwnMods(instanceId: string): boolean {
   const isSearching = searchAround(instanceId) !== null
-  return ownMods(instanceId).some(name => isSearching || !isDisabled(name))
-}
-
-/** The files of the player's own mods, switched on or off. */
-export function ownMods(instanceId: string): string[] {
-  return namesIn(instances.modsPath(instanceId)).filter(
-    name => isModFile(name) && !isApiName(enabledForm(name)) && !isManagedName(name),
-  )
+  return namesIn(instances.modsPath(instanceId))
+    .filter(name => isModFile(name) && (isSearching || !isDisabled(name)))
+    .some(name => !isApiName(enabledForm(name)) && !isManagedName(name))
 }
 
 /** Mods that are on, but only as links to files that aren't there: the loader ignores them without a word. */

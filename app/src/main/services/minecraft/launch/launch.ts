@@ -15,7 +15,7 @@ import { CancelledError } from '../../../util/http/index.js'
 import { logger } from '../../../util/logger.js'
 import * as accounts from '../../accounts/index.js'
 import * as serverMods from '../../brand-mods/index.js'
-import { hadOwnMods, noteLastGame, versionOfWorld } from '../../instance-recovery.js'
+import { noteLastGame, versionOfWorld } from '../../instance-recovery.js'
 import { worldsIn } from '../../instance-removal.js'
 import * as instances from '../../instances.js'
 import * as java from '../../java/index.js'
@@ -37,6 +37,7 @@ import {
   runningGame,
   startGame,
 } from './game-process.js'
+import { missingMods, neededMods } from './last-mods.js'
 import { accountFor, buildLaunchSpec, wantsDemo } from './launch-description.js'
 import { emitLaunchEvent } from './launch-events.js'
 import { notedCrash } from './launch-notes.js'
@@ -54,7 +55,7 @@ const NEEDS_MODS =
 const LONG_MS = 60_000
 /** The release of 1.9, the first version that notes in each world who has saved it, and reads these notes. */
 const FIRST_CAREFUL_GAME = Date.parse('2016-02-29')
-const WORLDS_NAMED = 3
+const NAMED = 3
 
 const log = logger.scope('launch')
 /** The start in progress. */
@@ -179,7 +180,7 @@ async function launchNow(request: LaunchRequest): Promise<LaunchResult> {
     emitLaunchEvent({ type: 'progress', instanceId: id, phase: 'plan', label: 'Reading the version' })
     const prepared = await prepare(request)
     refuseNewerWorlds(prepared, request)
-    refuseMissingMods(id, request)
+    await refuseMissingMods(id, request)
     const isPlain = isOtherVersion(request, prepared.instance)
     if (isPlain && fabric.hasOwnMods(id)) {
       throw new CodedError(FAILURES.version, `Your mods aren’t made for ${request.version}. ${NEEDS_MODS}`)
@@ -217,15 +218,15 @@ async function start(spec: LaunchSpec, request: LaunchRequest, loader: LoaderRes
     if (isQuitting) throw new CancelledError(CANCELLED)
     refuseHalfTheMods(instanceId, request)
     requireFiles()
-    refuseMissingMods(instanceId, request)
   }
   check()
+  await refuseMissingMods(instanceId, request)
   const { useInstanceGameDir, gameDir } = settings.all().minecraft
   const lastGame = {
     instance,
     sharedFolder: useInstanceGameDir ? null : gameDir,
     modsFolder: instances.modsPath(instanceId),
-    hadOwnMods: fabric.hasOwnMods(instanceId),
+    mods: await neededMods(instanceId),
   }
   emitLaunchEvent({ type: 'status', state: 'starting', instanceId, at: Date.now() })
   const game = await startGame(spec, () => {
@@ -286,28 +287,25 @@ function refuseNewerWorlds({ instanceId, versionId, plan }: PreparedLaunch, requ
   if (request.risksWorlds || !(Date.parse(plan.version.releaseTime ?? '') < FIRST_CAREFUL_GAME)) return
   const newer = worldsIn(instances.gamePath(instanceId)).filter(world => versionOfWorld(world))
   if (newer.length === 0) return
-  const names = newer.slice(0, WORLDS_NAMED).map(world => `“${basename(world)}”`)
-  const more = newer.length - names.length
+  const names = someOf(newer.map(world => `“${basename(world)}”`))
   throw new CodedError(
     FAILURES.worlds,
-    `Newer versions have saved worlds here: ${names.join(', ')}${more > 0 ? ` and ${more} more` : ''}. If you open one in ${versionId}, everything in it is lost. Choose a newer version for them.`,
+    `Newer versions have saved worlds here: ${names}. If you open one in ${versionId}, everything in it is lost. Choose a newer version for them.`,
   )
 }
 
-/** A drive that isn't connected can leave an empty folder in its place, where the launcher then puts its own mods. */
-function refuseMissingMods(instanceId: string, { risksWorlds }: LaunchRequest): void {
-  const { gameDir, sharesWith } = instances.requireInstance(instanceId)
-  const folder = instances.modsPath(instanceId)
-  if (
-    risksWorlds ||
-    !hadOwnMods(folder, [instanceId, ...sharesWith]) ||
-    fabric.ownMods(instanceId).length > 0 ||
-    worldsIn(gameDir).length === 0
-  )
-    return
+function someOf(names: readonly string[]): string {
+  const more = names.length - NAMED
+  return names.slice(0, NAMED).join(', ') + (more > 0 ? ` and ${more} more` : '')
+}
+
+async function refuseMissingMods(instanceId: string, { risksWorlds }: LaunchRequest): Promise<void> {
+  if (risksWorlds || worldsIn(instances.gamePath(instanceId)).length === 0) return
+  const names = await missingMods(instanceId)
+  if (names.length === 0) return
   throw new CodedError(
     FAILURES.worlds,
-    `The mods of your last game are gone from ${folder}. If they’re on another drive, connect it first: without them, your worlds lose everything that they have added.`,
+    `Mods of your last game are gone from ${instances.modsPath(instanceId)}: ${someOf(names)}. If they’re on another drive, connect it first. A virus scanner may also have removed them. Without them, your worlds lose everything that they have added.`,
   )
 }
 

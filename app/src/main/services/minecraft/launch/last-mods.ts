@@ -1,0 +1,30 @@
+/**
+ * Notices if mods disappear between two games: with a drive that isn't connected, or because a virus scanner has taken
+ * one for malware. The game would open all the same, and worlds would lose what these mods have added.
+ */
+import { lastMods, type PlayedMod } from '../../instance-recovery.js'
+import * as instances from '../../instances.js'
+import * as mods from '../../mods/index.js'
+
+/** The mods that this instance's worlds will need once they were open in the next game. */
+export async function neededMods(instanceId: string): Promise<PlayedMod[]> {
+  const listed = (await mods.list(instanceId)).mods
+  return listed
+    .filter(({ enabled, addsContent }) => enabled && addsContent)
+    .map(({ modId, displayName, baseName }) => ({ id: modId ?? '', name: displayName, file: baseName }))
+}
+
+/** The names of the mods that the last game had and that aren't there any more, not even switched off. */
+export async function missingMods(instanceId: string): Promise<string[]> {
+  const { sharesWith } = instances.requireInstance(instanceId)
+  const before = lastMods(instances.modsPath(instanceId), [instanceId, ...sharesWith])
+  if (before.length === 0) return []
+  const listed = (await mods.list(instanceId)).mods
+  // Another version of a mod may have another file name, and a file that can't be read now has no id.
+  const present = new Set(
+    listed.flatMap(({ baseName, modId, provides = [] }) => [baseName, modId ?? baseName, ...provides]),
+  )
+  return before
+    .filter(({ id, file }) => !present.has(id) && !present.has(file) && !mods.wasRemoved(file))
+    .map(({ name }) => name)
+}
