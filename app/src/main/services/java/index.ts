@@ -63,14 +63,13 @@ export async function resolveRuntime(query: RuntimeQuery = {}): Promise<RuntimeR
   const kind = kindFor(query.processor ?? process.arch)
   const javas = await detect()
   const preferred = preferredPath ? await findPreferred(preferredPath, javas) : null
-  const isTooOld = preferred !== null && preferred.major < requiredMajor
-  if (preferred && !isTooOld && preferred.arch === kind) {
+  const preferredTooOld = preferred !== null && preferred.major < requiredMajor
+  if (preferred && !preferredTooOld && preferred.arch === kind) {
     return { java: preferred, reason: `Using your own choice, Java ${preferred.major}.`, requiredMajor }
   }
   if (preferred) log.info(`${preferred.path} does not fit: Java ${requiredMajor} (${kind}) is needed`)
 
-  const preferredTooOld = isTooOld
-  const passedOver = preferredPath ? faultOf(preferredPath, preferred, isTooOld) : undefined
+  const passedOver = preferredPath ? faultOf(preferredPath, preferred, preferredTooOld) : undefined
   const regret = passedOver ? `${passedOver} ` : ''
   const rest = { requiredMajor, ...(passedOver && { passedOver }) }
   const fitting = javas.filter(java => java.major >= requiredMajor && java.arch === kind)
