@@ -44,6 +44,10 @@ test('questions are answered in order, a failed one can be repeated, and the con
   await launcher.press('Enter')
   await launcher.waitFor(`document.querySelector('.assistant__msg--error .btn')`, 30_000)
   await launcher.type('Half typed')
+  // Input methods end a word like this.
+  await launcher.evaluate(
+    `void document.activeElement.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', isComposing: true }))`,
+  )
   chat.next = []
   chat.answer = 'No, 4 GB are enough.'
   await launcher.click('.assistant__msg--error .btn')

@@ -70,6 +70,9 @@ test('a dropped file is checked, not installed, and its report is kept until it 
 })
 
 test('an unreadable file that was chosen with the keyboard counts as unchecked, never as clean', async () => {
+  launcher.answerDialogs({ openFile: join(folder, 'deleted.jar') })
+  await launcher.clickButton('Choose a file')
+  await launcher.reads('.toast', 'Couldn’t check the file')
   launcher.answerDialogs({ openFile: broken })
   await launcher.evaluate(`document.querySelector('${PAGE} .scan-drop button').focus()`)
   await launcher.press('Enter')

@@ -10,7 +10,7 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { after, afterEach, before, beforeEach, describe, it } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
 import { gzipSync } from 'node:zlib'
@@ -197,8 +197,10 @@ describe('the game logs', () => {
 
   it('are followed while they grow, are emptied and start again', async () => {
     writeFileSync(latest, '[08:00:00] before\n')
-    logs.startTail('another')
+    const { file: other } = logs.startTail('another')
     assert.deepEqual(logs.startTail(id), { tailing: true, file: latest })
+    mkdirSync(dirname(other), { recursive: true })
+    writeFileSync(other, 'from another game\n')
     const expect = async (...lines: string[]) => {
       await until(() => texts().length >= lines.length)
       assert.deepEqual(texts(), lines)

@@ -123,6 +123,8 @@ test('what a mod needs is installed in the version that fits, beside others and 
   const { id, dir } = instanceFor('1.21.11', 'fabric')
   writeFileSync(join(dir, 'older.jar'), fabricMod('lib-a', { version: '1.0' }))
   writeFileSync(join(dir, 'enough.jar'), fabricMod('enough', { version: '1.9' }))
+  const spare = fabricMod('enough', { version: '1.9', name: 'A spare copy' })
+  writeFileSync(join(dir, 'spare.jar.disabled'), spare)
   writeFileSync(join(dir, 'too-old.jar'), fabricMod('older', { version: '1.4' }))
   const forThisGame = { version: '2.0', depends: { minecraft: '>=1.21' } }
   writeFileSync(join(dir, 'same.jar'), fabricMod('same', forThisGame))
@@ -130,7 +132,8 @@ test('what a mod needs is installed in the version that fits, beside others and 
   writeFileSync(join(dir, 'another-game.jar'), fabricMod('pinned', forAnother))
   const forge = { 'META-INF/mods.toml': '[[mods]]\nmodId="forged"\nversion="2.0"' }
   writeFileSync(join(dir, 'for-forge.jar'), jar(forge))
-  const { installed, failed } = await modrinth.install(id, { projectId: 'MAIN' })
+  const { installed, failed, switchedOn } = await modrinth.install(id, { projectId: 'MAIN' })
+  assert.deepEqual(switchedOn, [])
   const names = installed.map(({ name }) => name.replace(/-2.0.*/, ''))
   assert.deepEqual(names.slice(0, 5), ['main', 'lib-a', 'pinned', 'forged', 'older'])
   assert.equal(names.length, 5 + many.length)

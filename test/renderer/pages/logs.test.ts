@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { appendFileSync, existsSync, mkdirSync, utimesSync, writeFileSync } from 'node:fs'
+import { appendFileSync, existsSync, mkdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -82,6 +82,29 @@ test('the live log shows new lines without moving the ones the player is reading
   }
   await launcher.press('End')
   await launcher.waitFor(`${LAST} === '[main/INFO]: line ${written - 1}'`)
+})
+
+test('the log that the player has chosen last stays, however late another one arrives', async () => {
+  writeFileSync(join(game, 'logs', 'debug.log'), 'Far too much to read\n')
+  await launcher.evaluate(`import('/page.js').then(({ getApi }) => {
+    const { logs } = getApi()
+    const { read } = logs
+    logs.read = async wish => {
+      logs.read = read
+      const reply = await read(wish)
+      await new Promise(arrive => (globalThis.arrive = arrive))
+      return reply
+    }
+  })`)
+  await launcher.clickButton('Refresh')
+  await launcher.click(`${PAGE} [data-tip="debug.log"]`)
+  await launcher.waitFor('globalThis.arrive')
+  await launcher.click(`${PAGE} [data-tip="latest.log"]`)
+  await launcher.reads(LINES, 'line')
+  await launcher.evaluate('arrive()')
+  await launcher.evaluate('new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done)))')
+  assert.equal(await launcher.evaluate(`document.querySelector('${LINES}').innerText.includes('Far')`), false)
+  rmSync(join(game, 'logs', 'debug.log'))
 })
 
 test('a crash is shown with its cause, suspects and fixes, and its log without secrets is one click away', async () => {

@@ -206,14 +206,14 @@ test('during a search for a broken mod, only a player who knows that plays witho
 
 test('a version that can damage worlds starts only if the player knows that', async () => {
   await answer({ 'play:launch': { code: 'E_WORLDS', message: 'Newer versions have saved “<b>”.' } })
-  await open('togglePlay')
+  await open('togglePlay', { searchRound: true })
   assert.match((await texts('.modal__body')).join(), /“<b>”/)
   await page.clickButton('Play all the same')
   await page.until('.modal:not([data-leaving])')
   await page.press('Escape')
   assert.deepEqual(await sent('play:launch'), [
-    [{ instanceId: 'own' }],
-    [{ instanceId: 'own', risksWorlds: true }],
+    [{ instanceId: 'own', searchRound: true }],
+    [{ instanceId: 'own', searchRound: true, risksWorlds: true }],
   ])
 })
 
