@@ -175,18 +175,22 @@ test('a library is named, too, if only the found mod needs its older version', a
   assert.match(note ?? '', /^The reason is lamps, or its version of Paint\. lamps stays off\./)
 })
 
-test('a mod isn’t blamed alone if those that it needs have never worked together', async () => {
+test('a mod isn’t blamed for two that it needs and that clash', async () => {
   const { id, dir } = emptyInstance()
   const needsBoth = new Map([['lamps', ['boats', 'chairs']]])
   const lamps = fabricMod('lamps', { depends: { boats: '*', chairs: '*' } })
   const files = { boats: fabricMod('boats'), chairs: fabricMod('chairs'), lamps }
   for (const [name, file] of Object.entries(files)) writeFileSync(join(dir, `${name}.jar`), file)
-  const clash = /two of the mods that it needs clash/
   await modBisect.start(id)
-  assert.match(search(dir, needsBoth, ['boats', 'chairs']).note ?? '', clash)
-  await mods.setEnabledBulk(id, true)
-  await modBisect.start(id)
-  assert.doesNotMatch(search(dir, needsBoth, ['boats']).note ?? '', clash)
+  const { outcome, note } = search(dir, needsBoth, ['boats', 'chairs'])
+  assert.equal(outcome, 'combination')
+  assert.match(note ?? '', /some of these clash: boats, chairs\./)
+  assert.equal(enabledIn(dir).length, 3)
+  for (const culprit of ['boats', 'lamps']) {
+    await modBisect.start(id)
+    assert.equal(search(dir, needsBoth, [culprit]).culprit?.label, culprit)
+    await mods.setEnabledBulk(id, true)
+  }
 })
 
 test('a search that finds no single culprit leaves every mod as it was', async () => {

@@ -1,6 +1,12 @@
 /** What the player is told during and after a search for a broken mod. */
 import * as instances from './instances.js'
-import { type AppliedRun, type BisectRun, labelOf, withDependentsOf } from './mod-bisect-run.js'
+import {
+  type AppliedRun,
+  type BisectRun,
+  isWithoutSuspect,
+  labelOf,
+  withDependentsOf,
+} from './mod-bisect-run.js'
 
 export const NOTES = {
   'not-mods': 'The game also crashes without your mods, so they aren’t the cause. They’re all back on.',
@@ -23,6 +29,9 @@ export function roundNote(run: BisectRun): string {
   }
   if (phase === 'confirm') {
     const [last = ''] = suspect
+    if (isWithoutSuspect(run)) {
+      return `${labelOf(run, last)} is off now. If the game still crashes, two of the mods that it needs clash.`
+    }
     return `Only ${labelOf(run, last)} is left. Start the game once more to be sure.`
   }
   return 'Start the game and do what made it crash before.'
@@ -38,11 +47,9 @@ export function culpritNote(run: BisectRun, culprit: string): string {
     found === label
       ? `${label} makes the game crash and stays off.`
       : `The reason is ${found}. ${label} stays off.`,
-    !haveWorked(run, run.needs[culprit] ?? []) &&
-      'It’s also possible that two of the mods that it needs clash.',
     'Worlds that need it lose what it has added.',
     files.length > 1 && `That goes for all its versions here: ${files.join(', ')}.`,
-    names && `${names} can’t run without it and stays off, too.`,
+    names && `${names} can’t run without it and ${others.length > 1 ? 'stay' : 'stays'} off, too.`,
     sharedNote(run),
     // Several mods may bring the same broken library.
     'All other mods are back on. If the game still crashes, search again: another one may have the same fault.',
@@ -51,12 +58,9 @@ export function culpritNote(run: BisectRun, culprit: string): string {
     .join(' ')
 }
 
-/** Whether a game with all these mods hasn't crashed. Two that clash only do so together. */
-function haveWorked({ history }: BisectRun, names: readonly string[]): boolean {
-  return (
-    names.length < 2 ||
-    history.some(({ crashed, tested }) => !crashed && names.every(name => tested.includes(name)))
-  )
+export function clashNote(run: BisectRun): string {
+  const names = run.probe.map(name => labelOf(run, name)).join(', ')
+  return `No single mod causes the crash, but some of these clash: ${names}. They’re all back on.`
 }
 
 /** Also names what the loader may have taken in an older version only because this mod insists on it. */

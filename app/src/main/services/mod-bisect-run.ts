@@ -78,7 +78,7 @@ export function firstVersion({ candidates, offNames, instanceId }: BisectRun): P
   }
 }
 
-/** The maximum number of rounds that a search takes. */
+/** The maximum number of rounds that a search takes, without `proofRounds`. */
 export function estimateRounds(count: number): number {
   return 2 + halvings(Math.max(2, count))
 }
@@ -101,10 +101,36 @@ export function hasTwinBefore({ suspect, needs }: BisectRun, name: string): bool
   return twins.some(twin => suspect.indexOf(twin) < suspect.indexOf(name))
 }
 
-export function roundsLeftOf({ phase, maxRounds, suspect }: BisectRun): number {
+/**
+ * What a mod needs, if a game with all of it has never worked: two of these may clash, and the mod itself be innocent.
+ * Mods that can't run without this one don't count.
+ */
+export function unprovenNeeds(
+  { needs, history }: Pick<BisectRun, 'needs' | 'history'>,
+  name: string,
+): string[] {
+  const others = needs[name]?.filter(other => !needs[other]?.includes(name)) ?? []
+  const haveWorked = history.some(
+    ({ crashed, tested }) => !crashed && others.every(other => tested.includes(other)),
+  )
+  return others.length < 2 || haveWorked ? [] : others
+}
+
+/** Whether the last suspect is off in this round, to see whether the game also crashes without it. */
+export function isWithoutSuspect({ phase, suspect: [last = ''], probe }: BisectRun): boolean {
+  return phase === 'confirm' && !probe.includes(last)
+}
+
+export function roundsLeftOf(run: BisectRun): number {
+  const { phase, maxRounds, suspect } = run
   if (phase === 'done') return 0
   if (phase === 'bare') return maxRounds
-  return phase === 'confirm' ? 1 : halvings(suspect.length) + 1
+  return isWithoutSuspect(run) ? 1 : halvings(suspect.length) + 1 + proofRounds(run)
+}
+
+/** One if a round without the last suspect may follow. */
+export function proofRounds(run: Pick<BisectRun, 'suspect' | 'needs' | 'history'>): number {
+  return run.suspect.some(name => unprovenNeeds(run, name).length > 0) ? 1 : 0
 }
 
 /** How often this many mods can be halved until one is left. */

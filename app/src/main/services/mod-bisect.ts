@@ -14,6 +14,7 @@ import { JsonStore } from './json-store.js'
 import {
   ANSWERED,
   AWAY,
+  clashNote,
   culpritNote,
   leftoverNote,
   NOTES,
@@ -30,8 +31,11 @@ import {
   hasTwinBefore,
   isWaiting,
   isWhole,
+  isWithoutSuspect,
   labelOf,
+  proofRounds,
   roundsLeftOf,
+  unprovenNeeds,
   withDependentsOf,
   withNeeded,
 } from './mod-bisect-run.js'
@@ -185,8 +189,9 @@ export async function start(instanceId: string): Promise<BisectStatus | null> {
 
   const present = api.flatMap(({ own, inner }) => [...own, ...inner]).flatMap(({ ids }) => ids)
   const needed = needsOf(joined, new Set(present))
-  const needs = arrange(needed)
-  const candidates = [...needs.keys()]
+  const arranged = arrange(needed)
+  const needs = Object.fromEntries(arranged)
+  const candidates = [...arranged.keys()]
   const files = found.map(({ fileName }) => fileName)
   const nameOf = (id: string) => found.find(({ modId }) => modId === id)?.displayName || id
   const run: BisectRun = {
@@ -204,12 +209,12 @@ export async function start(instanceId: string): Promise<BisectStatus | null> {
     asideNames: freeNamesFor(files, mods.setAsideForm, listed),
     offNames: freeNamesFor(files, mods.disabledForm, listed),
     labels: Object.fromEntries(found.map(({ fileName, displayName }) => [fileName, displayName || fileName])),
-    needs: Object.fromEntries(needs),
+    needs,
     requirements: Object.fromEntries(needed.requirements),
     older: Object.fromEntries([...needed.older].map(([name, ids]) => [name, ids.map(nameOf)])),
     others: enabled.filter(isApi).map(({ fileName }) => fileName),
     round: 1,
-    maxRounds: estimateRounds(candidates.length),
+    maxRounds: estimateRounds(candidates.length) + proofRounds({ suspect: candidates, needs, history: [] }),
     switching: true,
     played: false,
     answer: null,
@@ -297,7 +302,13 @@ export function report(crashed?: boolean): BisectStatus | null {
   }
   if (phase === 'confirm') {
     const [culprit] = suspect
-    if (!result || culprit === undefined) return finish(next, 'combination', NOTES.combination)
+    const isOff = isWithoutSuspect(run)
+    if (culprit === undefined || (!result && !isOff)) {
+      return finish(next, 'combination', NOTES.combination)
+    }
+    if (result && isOff) return finish(next, 'combination', clashNote(run))
+    const unproven = unprovenNeeds(next, culprit)
+    if (unproven.length > 0) return playRound({ ...next, probe: withNeeded(run, unproven), round: round + 1 })
     return finish({ ...next, culprit }, 'culprit', culpritNote(next, culprit))
   }
   return nextRound({ ...next, suspect: suspect.filter(name => probe.includes(name) === result) })

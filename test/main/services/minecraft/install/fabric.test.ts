@@ -134,7 +134,13 @@ test('a build of the API mod that the player has chosen stays, and returns with 
   writeFileSync(join(mods, chosen), jar({ 'fabric.mod.json': '{}' }))
   assert.equal((await fabric.installFabric(id, { gameVersion: '1.20.4' })).api, chosen)
   assert.deepEqual(readdirSync(mods), [chosen])
+  // As after "Clear cache": the launcher still knows that it isn't the player's own build.
+  remove(paths.meta)
+  const told: string[] = []
+  const stop = onApiReplaced(({ old }) => told.push(old))
   await fabric.installFabric(id, { gameVersion: '1.21.11' })
+  stop()
+  assert.deepEqual(told, [])
   assert.equal((await fabric.installFabric(id, { gameVersion: '1.20.4' })).api, chosen)
   assert.deepEqual(readdirSync(mods), [chosen])
 })

@@ -101,10 +101,10 @@ export async function ensureFabricApi(instanceId: string, gameVersion: string): 
     // While a virus scanner or a backup has the right one open, it would look damaged.
     for (const name of apiJars(instanceId)) await untilReleased(join(mods, name))
     const isThere = (name: string) => isArchive(join(mods, name))
-    const earlier = textOf(memberOf(await readJson(memoryFile(instanceId)), gameVersion))
+    const earlier = fieldsOf(await readJson(memoryFile(instanceId))) ?? {}
     const build =
       builds.find(({ name }) => isThere(name) || isThere(disabledForm(name))) ??
-      builds.find(({ name }) => name === earlier) ??
+      builds.find(({ name }) => name === earlier[gameVersion]) ??
       builds[0]
     if (build) await switchOn(instanceId, build.name)
     if (build && !isThere(build.name)) {
@@ -115,7 +115,8 @@ export async function ensureFabricApi(instanceId: string, gameVersion: string): 
     for (const name of apiJars(instanceId)) {
       if (name !== build?.name && (await backUp(join(mods, name), 'fabric-api'))) removed.push(name)
     }
-    const published = await publishedNames()
+    // Lists can be gone, as after "Clear cache".
+    const published = new Set([...(await publishedNames()), ...Object.values(earlier)])
     for (const old of removed) {
       if (build && !published.has(old)) replaced.emit({ instanceId, gameVersion, old, installed: build.name })
     }
@@ -148,13 +149,13 @@ async function switchOn(instanceId: string, name: string): Promise<void> {
 }
 
 /** The names of all builds that the catalogue has ever listed here. */
-async function publishedNames(): Promise<Set<string>> {
+async function publishedNames(): Promise<string[]> {
   const folder = join(paths.meta, LISTS)
   const files = await readdir(folder).catch(() => [])
   const lists = await Promise.all(
     files.map(async file => listOf(await readJson(join(folder, file)), readBuild)),
   )
-  return new Set(lists.flatMap(builds => builds ?? []).map(({ name }) => name))
+  return lists.flatMap(builds => builds ?? []).map(({ name }) => name)
 }
 
 /** All builds for a game version, newest first. If the catalogue doesn't answer, those that it named last. */

@@ -163,9 +163,12 @@ export function bisectPanel(state: LogsPageState, { api, go, store, ui }: PageCo
   return { node, renderBisect, startBisect }
 }
 
-function roundTitle({ phase, suspect }: BisectStatus): string {
+function roundTitle({ phase, suspect, tested }: BisectStatus): string {
   if (phase === 'bare') return 'First without any of your mods'
-  if (phase === 'confirm') return 'One left. Does it crash alone?'
+  if (phase === 'confirm') {
+    const isOn = tested.some(({ file }) => file === suspect[0]?.file)
+    return isOn ? 'One left. Does it crash alone?' : 'Does it also crash without the last one?'
+  }
   return `${suspect.length} mods are still suspected`
 }
 
