@@ -94,7 +94,7 @@ async function run(env: Record<string, string>, marker: string): Promise<Result 
   }
   const launcher = new Launcher({
     moves: true,
-    env: { PELTO_SMOKE_DIR: data, DBUS_SESSION_BUS_ADDRESS: 'disabled:', ...env },
+    env: { PELTO_SMOKE_DIR: data, ...env },
   })
   let isLate = false
   const timer = setTimeout(() => {

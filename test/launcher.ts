@@ -150,6 +150,8 @@ export class Launcher {
         PELTO_TEST_SOCKET: socket,
         PELTO_TEST_MOTION: moves ? 'full' : 'off',
         ...(program ? { XDG_DATA_HOME: dirname(this.dataDir) } : { PELTO_TEST_DATA: this.dataDir }),
+        // Without a session bus, the launcher can't use the real store of secrets on this computer.
+        DBUS_SESSION_BUS_ADDRESS: 'disabled:',
         // Also loads the module after a restart.
         NODE_OPTIONS: `--import=${INSIDE}`,
         ...(browser ? { PELTO_BROWSER: browser } : {}),

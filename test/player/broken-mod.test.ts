@@ -30,7 +30,7 @@ before(async () => {
     'bin/java': runtimes.file('bin/java', standIn.javaProgram('25.0.1'), true),
   })
   const settings = { general: { wizardCompleted: true } }
-  launcher = await startLauncher({ settings, env: { DBUS_SESSION_BUS_ADDRESS: 'disabled:' } })
+  launcher = await startLauncher({ settings })
   game = join(launcher.dataDir, 'instances', 'pelto-smp', 'game')
   await launcher.ask('instances:update', 'pelto-smp', { version: '26.2' })
   const paths = NAMES.map(name => {

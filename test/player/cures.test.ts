@@ -22,7 +22,7 @@ let game: string
 
 before(async () => {
   playWholeGame(world)
-  launcher = await startLauncher({ env: { DBUS_SESSION_BUS_ADDRESS: 'disabled:' } })
+  launcher = await startLauncher()
   game = join(launcher.dataDir, 'instances', 'pelto-smp', 'game')
 })
 after(async () => {

@@ -76,7 +76,7 @@ test('the services get nothing that the player hasn’t agreed to', async () => 
         shareModList: true,
       },
     },
-    env: { DBUS_SESSION_BUS_ADDRESS: 'disabled:', PELTO_DISCORD_IPC_PREFIX: join(folder, 'discord-') },
+    env: { PELTO_DISCORD_IPC_PREFIX: join(folder, 'discord-') },
   })
   await launcher.ask('accounts:beginLogin')
   await signIn.page.signIn(player)
@@ -160,7 +160,7 @@ test('what happens while the window is closed is told once there is one again', 
       general: { wizardCompleted: true, closeToTray: true },
       advanced: { discordClientId: DISCORD_APP },
     },
-    env: { DBUS_SESSION_BUS_ADDRESS: 'disabled:', PELTO_DISCORD_IPC_PREFIX: join(folder, 'discord-') },
+    env: { PELTO_DISCORD_IPC_PREFIX: join(folder, 'discord-') },
   }
   mkdirSync(join(game, 'mods'), { recursive: true })
   const records = [{ id: 'Anna', uuid: 'Anna', name: 'Anna', accessToken: 'token of Anna' }]

@@ -27,8 +27,7 @@ after(async () => {
 })
 
 beforeEach(async () => {
-  // Without a session bus, the launcher can't use the real store of secrets on this computer.
-  launcher = await startLauncher({ env: { DBUS_SESSION_BUS_ADDRESS: 'disabled:' } })
+  launcher = await startLauncher()
 })
 afterEach(() => launcher.stop())
 

@@ -35,8 +35,7 @@ const silentStore = createServer(socket => callers.push(socket)).listen(join(fol
 let launcher: Launcher
 
 async function start(settings?: SettingsPatch): Promise<void> {
-  const env = { DBUS_SESSION_BUS_ADDRESS: 'disabled:' }
-  launcher = await startLauncher({ dataDir, env, ...(settings && { settings }) })
+  launcher = await startLauncher({ dataDir, ...(settings && { settings }) })
 }
 
 afterEach(async () => {

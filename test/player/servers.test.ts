@@ -43,7 +43,6 @@ before(async () => {
   launcher = await startLauncher({
     dataDir: folder,
     settings: { general: { wizardCompleted: true } },
-    env: { DBUS_SESSION_BUS_ADDRESS: 'disabled:' },
   })
   await launcher.waitFor('!document.getElementById("boot")')
   await launcher.ask('instances:update', 'pelto-smp', { version: '26.2' })

@@ -22,7 +22,6 @@ const start = (name: string, env: Record<string, string> = {}) => {
     dataDir,
     ...(!existsSync(dataDir) && { settings: { general: { wizardCompleted: true } } }),
     env: {
-      DBUS_SESSION_BUS_ADDRESS: 'disabled:',
       // The folder with the programs that start with the system.
       XDG_CONFIG_HOME: join(folder, 'config'),
       ...env,

@@ -47,8 +47,6 @@ async function start(options: LauncherOptions = {}): Promise<void> {
   launcher = await startLauncher({
     ...options,
     dataDir: join(folder, 'data'),
-    // Without a session bus, the launcher can't use the real store of secrets on this computer.
-    env: { DBUS_SESSION_BUS_ADDRESS: 'disabled:' },
   })
 }
 

@@ -42,9 +42,8 @@ after(async () => {
   remove(folder)
 })
 
-/** Without a session bus, the launcher can't use the real store of secrets on this computer. */
 function start(): Promise<Launcher> {
-  return startLauncher({ dataDir: join(folder, 'data'), env: { DBUS_SESSION_BUS_ADDRESS: 'disabled:' } })
+  return startLauncher({ dataDir: join(folder, 'data') })
 }
 const ask: Launcher['ask'] = (channel, ...args) => launcher.ask(channel, ...args)
 

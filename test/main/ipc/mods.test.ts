@@ -12,11 +12,7 @@ import { fabricMod } from '../services/mods/mods-folder.js'
 const folder = mkdtempSync(join(tmpdir(), 'pelto-mod-requests-'))
 const dataDir = join(folder, 'data')
 mkdirSync(dataDir)
-const launcher = await startLauncher({
-  dataDir,
-  // Without a session bus, the launcher can't use the real store of secrets on this computer.
-  env: { DBUS_SESSION_BUS_ADDRESS: 'disabled:' },
-})
+const launcher = await startLauncher({ dataDir })
 after(async () => {
   await launcher.stop()
   remove(folder)

@@ -7,6 +7,7 @@ import * as entitlements from '#app/main/services/entitlements.js'
 import * as settings from '#app/main/services/settings.js'
 import { API } from '#app/shared/constants.js'
 import { remove } from '../../remove.js'
+import { until } from '../../until.js'
 import { type Answer, startWorld } from '../../world/file-server.js'
 
 const folder = mkdtempSync(join(tmpdir(), 'pelto-entitlements-'))
@@ -57,8 +58,9 @@ test('a developer can be an admin without the service', async () => {
 
 test('a late failure of an earlier check changes nothing', async () => {
   world.route(API.routes.entitlements, [{ status: 500, delayMs: 300 }, { body: { admin: true } }])
+  const asked = world.requests.length
   const late = entitlements.refresh()
-  await new Promise(resolve => setTimeout(resolve, 100))
+  await until(() => world.requests.length > asked)
   assert.equal((await entitlements.refresh()).admin, true)
   assert.deepEqual([(await late).admin, entitlements.snapshot().source], [true, 'service'])
 })
