@@ -12,7 +12,7 @@ import type { BrandModsEvent, ReleaseEvent } from '../../shared/records/server-m
 import type { ToastAction } from '../../shared/records/shell.js'
 import type { StatsEvent } from '../../shared/records/stats.js'
 import * as serverModReleases from '../services/brand-payloads.js'
-import { MEMORY } from '../services/crash-analyzer/index.js'
+import { MEMORY, type PlaceOfOptions } from '../services/crash-analyzer/index.js'
 import { halfDeleted } from '../services/instance-removal.js'
 import * as instances from '../services/instances.js'
 import * as logs from '../services/logs/index.js'
@@ -77,20 +77,20 @@ export function showKill({ outOfMemory, instanceId }: GameStoppedEvent): void {
     })
     return
   }
-  const { place, action } = MEMORY[logs.memoryOf(instanceId)]
+  const { place, action, setting } = MEMORY[logs.memoryOf(instanceId)]
   send('event:toast', {
     kind: 'warn',
     title: 'Your system closed the game',
     message: `The computer ran out of memory. Close other programs, or lower the game’s maximum ${place}.`,
     sticky: true,
-    actions: [openSetting(action, instanceId)],
+    actions: [openSetting(action, instanceId, setting)],
   })
 }
 
-function openSetting(action: (typeof MEMORY)['settings']['action'], id: string): ToastAction {
+function openSetting(action: PlaceOfOptions, id: string, setting?: string): ToastAction {
   if (action !== 'edit-instance') {
     const section = action === 'java-settings' ? 'java' : 'minecraft'
-    return { id: 'open:settings', label: 'Open settings', payload: { section } }
+    return { id: 'open:settings', label: 'Open settings', payload: { section, setting } }
   }
   const name = instances.get(id)?.name ?? 'this instance'
   return { id: 'open:instances', label: 'Show instance', instance: { id, name } }

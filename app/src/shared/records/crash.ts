@@ -22,6 +22,8 @@ export interface CrashFix {
   action?: FixAction
   /** What the player looks for in the catalogue. */
   search?: string
+  /** Title of the setting, in the section that the action opens. */
+  setting?: string
 }
 
 /** A fix before it is known what the player has set up. */

@@ -26,12 +26,23 @@ export const ANY_SETUP: Setup = {
   serverMods: 'none',
 }
 
+const EXTRA_OPTIONS = 'Extra Java options'
 /** Where the maximum is, for sentences such as "Raise the maximum …", and what opens that place. */
-export const MEMORY: Readonly<Record<Setup['memory'], { place: string; action: PlaceOfOptions }>> = {
-  settings: { place: 'under Settings › Java', action: 'java-settings' },
+export const MEMORY: Readonly<
+  Record<Setup['memory'], { place: string; action: PlaceOfOptions; setting?: string }>
+> = {
+  settings: { place: 'under Settings › Java', action: 'java-settings', setting: 'Maximum memory' },
   instance: { place: 'of this instance, which has its own', action: 'edit-instance' },
-  'java-options': { place: 'in your own option “-Xmx” under Settings › Java', action: 'java-settings' },
-  'game-options': { place: 'in your own option “-Xmx” under Settings › Game', action: 'game-settings' },
+  'java-options': {
+    place: 'in your own option “-Xmx” under Settings › Java',
+    action: 'java-settings',
+    setting: EXTRA_OPTIONS,
+  },
+  'game-options': {
+    place: 'in your own option “-Xmx” under Settings › Game',
+    action: 'game-settings',
+    setting: EXTRA_OPTIONS,
+  },
   'instance-options': { place: 'in the option “-Xmx” of this instance', action: 'edit-instance' },
 }
 const OPTIONS: Readonly<Record<PlaceOfOptions, string>> = {
@@ -69,7 +80,7 @@ function fits({ if: condition }: CrashCure, setup: Setup): boolean {
 
 /** Options may be in several places. Each of them gets its own button. */
 function placed(
-  { label, detail, action, place, find }: CrashCure,
+  { label, detail, action, setting, place, find }: CrashCure,
   { memory, options }: Setup,
   wanted: WantedMods,
 ): CrashFix[] {
@@ -78,9 +89,15 @@ function placed(
       label: index === 0 ? label : `Clear those ${OPTIONS[action]}, too`,
       detail: detail.replace('{place}', OPTIONS[action]),
       action,
+      setting: EXTRA_OPTIONS,
     }))
   }
   const search = find && wanted[find]
-  if (place !== 'memory') return [{ label, detail, ...(action && { action }), ...(search && { search }) }]
-  return [{ label, detail: detail.replace('{place}', MEMORY[memory].place), action: MEMORY[memory].action }]
+  if (place !== 'memory') {
+    return [
+      { label, detail, ...(action && { action }), ...(search && { search }), ...(setting && { setting }) },
+    ]
+  }
+  const { place: where, ...target } = MEMORY[memory]
+  return [{ label, detail: detail.replace('{place}', where), ...target }]
 }

@@ -49,6 +49,7 @@ export const LAUNCHERS_JAVA: CrashCure = {
   label: 'Let the launcher choose Java',
   detail: 'Under Settings › Java, switch on “Choose Java for me”.',
   action: 'java-settings',
+  setting: 'Choose Java for me',
   if: 'own-java',
 }
 export const CLEAR_OPTIONS: CrashCure = {

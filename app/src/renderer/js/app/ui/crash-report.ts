@@ -14,7 +14,7 @@ const STRONG_SCORE = 12
 
 interface Help {
   label: string
-  run(crashed: AnalysisMeta, search?: string): Promise<unknown>
+  run(crashed: AnalysisMeta, fix: CrashFix): Promise<unknown>
 }
 
 /** What the buttons beside the fixes do. Most open the place where the player can do it. */
@@ -32,11 +32,17 @@ const ACTIONS: Readonly<Record<FixAction, Help>> = {
       if (instance) await context().ui.instanceManager(instance)
     },
   },
-  'java-settings': { label: 'Open', run: () => context().go('settings', { section: 'java' }) },
-  'game-settings': { label: 'Open', run: () => context().go('settings', { section: 'minecraft' }) },
+  'java-settings': {
+    label: 'Open',
+    run: (_, { setting }) => context().go('settings', { section: 'java', setting }),
+  },
+  'game-settings': {
+    label: 'Open',
+    run: (_, { setting }) => context().go('settings', { section: 'minecraft', setting }),
+  },
   'server-mods': { label: 'Open', run: openServerMods },
   mods: { label: 'Open', run: crashed => openMods(crashed) },
-  catalogue: { label: 'Find', run: (crashed, search = '') => openMods(crashed, { find: search }) },
+  catalogue: { label: 'Find', run: (crashed, { search = '' }) => openMods(crashed, { find: search }) },
 }
 
 /** Shows why the game crashed and what to try. */
@@ -120,19 +126,19 @@ async function switchOff({ name, fileName }: CrashSuspect, crashed: AnalysisMeta
 /** Numbers the fixes in the order to try them, with a button for each that the launcher can help with. */
 export function fixList(fixes: readonly CrashFix[], crashed: AnalysisMeta): HTMLElement {
   const helpful = fixes.filter(({ action }) => action !== 'find-mod' || canFindMod(crashed))
-  const rows = helpful.map(({ label, detail, action, search }, index) =>
+  const rows = helpful.map((fix, index) =>
     el('li', { class: 'entry' }, [
       el('span', { class: 'entry__mark', text: index + 1, 'aria-hidden': 'true' }),
-      words(label, detail),
-      action && helpButton(ACTIONS[action], label, crashed, search),
+      words(fix.label, fix.detail),
+      fix.action && helpButton(ACTIONS[fix.action], fix, crashed),
     ]),
   )
   return el('ol', { class: 'entries' }, rows)
 }
 
-function helpButton({ label, run }: Help, fix: string, crashed: AnalysisMeta, search?: string): HTMLElement {
-  const node = button({ label, size: 'sm', busy: true, onClick: () => run(crashed, search) })
-  node.setAttribute('aria-label', `${label}: ${fix}`)
+function helpButton({ label, run }: Help, fix: CrashFix, crashed: AnalysisMeta): HTMLElement {
+  const node = button({ label, size: 'sm', busy: true, onClick: () => run(crashed, fix) })
+  node.setAttribute('aria-label', `${label}: ${fix.label}`)
   return node
 }
 

@@ -31,7 +31,8 @@ export function mount(host: HTMLElement, context: PageContext): PageView {
   let isOpen = true
   let query = ''
   let index: SearchIndex | null = null
-  let jump: SettingsSearchEntry | null = null
+  /** Title of the setting that the player is looking for. */
+  let jump = typeof params.setting === 'string' ? params.setting : null
   let seenSections = visibleSections()
   let seenInstances = instanceChoice()
 
@@ -125,7 +126,7 @@ export function mount(host: HTMLElement, context: PageContext): PageView {
       setTimeout(() => delete body.dataset.entering, ENTRANCE_TIME)
       body.replaceChildren(...nodes)
     } else keepPlace(body, () => body.replaceChildren(...nodes))
-    if (jump) flashWhenThere(jump.title)
+    if (jump) flashWhenThere(jump)
     jump = null
   }
 
@@ -187,7 +188,7 @@ export function mount(host: HTMLElement, context: PageContext): PageView {
   }
 
   function jumpToSetting(entry: SettingsSearchEntry): void {
-    jump = entry
+    jump = entry.title
     leaveSearch(entry.section)
   }
 
