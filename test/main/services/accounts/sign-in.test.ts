@@ -357,6 +357,9 @@ test('a game gets a token for the whole evening, or the player reads why not', a
   signedInBefore(alex)
   await offline(async () => assert.equal((await accounts.accessTokenFor()).token, 'an-old-token'))
   assert.match(refusals.splice(0).join(), /can’t be reached/)
+  signedInBefore(alex, { refreshToken: null })
+  assert.equal((await accounts.accessTokenFor()).token, 'an-old-token')
+  assert.match(refusals.splice(0).join(), /without you/)
   signedInBefore(alex, hours(11))
   alex.trouble = 'banned'
   assert.equal((await accounts.accessTokenFor()).token, 'an-old-token')

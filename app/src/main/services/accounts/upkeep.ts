@@ -124,8 +124,10 @@ async function bringUpToDate(account: AccountRecord, lasting: number): Promise<v
     if (account.accessToken) await verifySession(account)
     return
   }
-  if (!canRefresh(account) || !(account.needsSignIn || endsWithin(lasting, account))) return
   const isUsable = !endsWithin(EXPIRY_MARGIN_MS, account)
+  // Without a token for renewals, the attempt only tells the player why that isn't possible.
+  const isDue = canRefresh(account) ? account.needsSignIn || endsWithin(lasting, account) : !isUsable
+  if (!isDue) return
   const renewed = refresh(account.id).then(
     () => undefined,
     error => {
