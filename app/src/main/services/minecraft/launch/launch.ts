@@ -240,7 +240,8 @@ async function start(spec: LaunchSpec, request: LaunchRequest, loader: LoaderRes
     kill()
     throw error
   }
-  noteLastGame(lastGame)
+  // A round of a search has only some of the mods.
+  if (!modBisect.searchAround(instanceId)) noteLastGame(lastGame)
   const withoutMods = loader && !loader.ok && fabric.hasOwnMods(instanceId) ? loader.reason : null
   return { ...game, demo, demoIgnored, withoutMods, loader: loader ?? fabric.status(instance) }
 }
