@@ -11,6 +11,8 @@ export const ENDED_BY_MAC = /\*\*\* Terminating app due to uncaught exception/
 export const OWN_CODE = /^(?:lib)?jvm\b/
 /** Java's messages that don't include the reason. */
 const PHRASES = /^(?:Error occurred during|Error: Could not create the Java|Error: A fatal exception)/
+/** The game's own lines may be next to Java's. */
+const OF_GAME = /^\[[^\]]{1,40}\] ?\[[^\]]{1,200}\]/
 /** `#  SIGSEGV (0xb) at pc=0x00007f0f6a1d2b11, pid=12, tid=15` */
 const SIGNAL = /^#\s+((?:SIG[A-Z]+|EXCEPTION_\w+) \(0x\w+\))/
 /** `j  org.oil.Pump.run0(I)V+0`, or `J 312 c2 org.oil.Pump.run()V (8 bytes) …` if Java has translated it. */
@@ -22,7 +24,7 @@ export function reasonOfJava({ trace }: Pick<CrashLines, 'trace'>): string | und
   if (signal) return signal
   const first = trace.findIndex(line => PHRASES.test(line))
   if (first < 0) return trace.find(line => line.startsWith('Error: '))
-  const isReason = (line: string) => line.trim() !== '' && !PHRASES.test(line)
+  const isReason = (line: string) => line.trim() !== '' && !PHRASES.test(line) && !OF_GAME.test(line)
   return (trace.slice(first).find(isReason) ?? trace.slice(0, first).findLast(isReason))?.trim()
 }
 

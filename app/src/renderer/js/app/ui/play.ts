@@ -80,7 +80,7 @@ export async function quickConnect(server?: ServerEntry | null): Promise<void> {
       )
       return
     }
-    toast.info('Joining', `Off to ${name}…`)
+    toast.info('Joining', `Off to ${name}…`, { id: 'joining' })
     // A game that is being prepared joins the server that was chosen last.
     if (!other) await togglePlay({ instance })
   } catch (error) {
