@@ -98,3 +98,16 @@ test('worlds whose version was lost aren’t converted to the newest one', async
   assert.deepEqual(await sent('versions:pick'), [])
   await page.clickButton('Skip setup')
 })
+
+test('a version chosen while the launcher still looks for worlds needs no warning', async () => {
+  await answer({ 'versions:manifest': VERSIONS, 'instances:files': { worlds: 1 } }, ['instances:files'])
+  await begin({
+    accounts: { accounts: [{ id: 'a', name: 'Alex' }] },
+    instances: { list: [{ ...INSTANCE, version: '' }] },
+  })
+  await page.clickButton('1.21.4')
+  await release(0)
+  assert.deepEqual(await sent('versions:pick'), [['1.21.4', null]])
+  assert.match(String(await texts('.wizard .statusline__item--ok')), /1\.21\.4/)
+  await page.clickButton('Skip setup')
+})

@@ -36,9 +36,11 @@ export function versionStep(): HTMLElement {
     draw()
     // New players want the newest release. If only the version was lost, it would convert the worlds for good.
     if (state.version) return list.reveal()
-    if (await hasWorlds())
-      tell('Choose the version that you played before: there are worlds already.', 'warn')
-    else if (!state.version && body.isConnected) await choose(latest)
+    const isPlayed = await hasWorlds()
+    // Meanwhile, the player may have chosen a version or left the step.
+    if (choices > 0 || !body.isConnected) return
+    if (isPlayed) tell('Choose the version that you played before: there are worlds already.', 'warn')
+    else await choose(latest)
     list.reveal()
   }
 
