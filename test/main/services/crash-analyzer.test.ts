@@ -192,6 +192,21 @@ java.lang.RuntimeException: Mixin [inner.mixins.json:FoodMixin from mod inner] F
         ['wolfpack'],
       ],
       [
+        'a mod whose change comes second where another one was first',
+        gameLog(`${line('FATAL', 'Mixin apply failed sounds.mixins.json:StepMixin -> net.minecraft.class_7: a.b.InvalidInjectionException @Redirect conflict, already redirected by wolfpack.mixins.json:DenMixin->@Redirect::x', 'main')}
+${line('FATAL', 'Failed to start', 'main')}\n${trace(mixin)}`),
+        ['sounds'],
+      ],
+      [
+        'the mod of a structure that the game was building',
+        crashReport(
+          'Exception generating new chunk',
+          'a.b.Error\n\tat net.minecraft.class_1.a(class_1.java:3)',
+          '\tStructure: lantern:lighthouse',
+        ),
+        ['lantern'],
+      ],
+      [
         "a mod that put its classes among the game's",
         crashReport('x', trace(NPE, ['net.minecraft.WolfPack.Den.open'])),
         ['wolfpack'],
@@ -508,6 +523,15 @@ net.fabricmc.loader.impl.FormattedException: java.lang.UnsupportedClassVersionEr
         /mod loader/,
       ],
       [
+        'a mod that failed during the setup, and a player who closed the message about it',
+        gameLog(
+          `${line('ERROR', 'Caught exception during event FMLCommonSetupEvent dispatch for modid lantern')}\n${trace(NPE)}
+${line('FATAL', 'Failed to complete lifecycle event COMMON_SETUP, 1 errors found')}\n${stopped}`,
+        ),
+        'mod-load-error',
+        /mod loader/,
+      ],
+      [
         'a loader that shows what is missing, and a player who closed it',
         gameLog(
           `${line('ERROR', 'Missing or unsupported mandatory dependencies:', 'main')}\n\tMod ID: 'oil', Requested by: 'lantern'\n${stopped}`,
@@ -748,6 +772,27 @@ Caused by: com.google.gson.JsonSyntaxException: Unterminated string\n\tat com.la
           'java.io.EOFException\n\tat java.io.DataInputStream.readInt(DataInputStream.java:397)\n\tat net.minecraft.class_2861.<init>(class_2861.java:90)',
         ),
         /^A world/,
+      ],
+      [
+        crashReport(
+          'x',
+          'java.lang.NoClassDefFoundError: com/mojang/datafixers/DataFixer\n\tat net.minecraft.client.main.Main.main(Main.java:90)',
+        ),
+        /^Part of the game/,
+      ],
+      [
+        crashReport(
+          'Stitching',
+          'java.lang.ArithmeticException: / by zero\n\tat net.minecraft.class_1.a(class_1.java:3)',
+        ),
+        /use a picture$/,
+      ],
+      [
+        crashReport(
+          'x',
+          trace('java.lang.RuntimeException: RTSS is not supported', ['com.lantern.Check.run']),
+        ),
+        /in the game’s way$/,
       ],
       [
         'ERROR: transport error 202: bind failed: Address already in use\nERROR: JDWP Transport dt_socket failed to initialize',

@@ -46,7 +46,7 @@ const ERROR = /\/(?:ERROR|FATAL)\]/
 const CHATTER = /[/[](?:WARN|INFO|DEBUG|TRACE)\]/
 /** The game or its loader shows the error and lets the player close the game in the usual way. */
 const ERROR_SHOWN =
-  /\bcrash report (?:has been )?saved to\b|ERROR\]: Out of memory\s*$|Failed to create mod instance|Missing or unsupported mandatory dependenc/i
+  /\bcrash report (?:has been )?saved to\b|ERROR\]: Out of memory\s*$|Failed to create mod instance|Failed to complete lifecycle event|Missing or unsupported mandatory dependenc/i
 /** If the player enters a world after an error, that error didn't end the game. */
 const WORLD_ENTERED = /\]: (?:Starting integrated minecraft server|Connecting to \S+, \d)/
 const CLEAN_STOP = /\]: Stopping!\s*$/
@@ -55,6 +55,9 @@ const LAST_WORDS = 3
 /** The file and name of a mixin that couldn't be applied, or else the class that it should have changed. */
 const FAILED_MIXIN = /\bMixin (?:\[([^\s\]]+:[\w.$]+)|transformation of ([\w.$]+) failed)/
 
+/** Some crashes only say that a mixin failed, and not which. */
+const CHANGE_FAILED = /\bMixinTransformerError\b/
+const MIXIN_REFUSED = /\/(?:ERROR|FATAL)\].*\bMixin apply (?:for mod \S+ )?failed /
 /** The loader reads all files before it runs any, and names them only there. */
 export const NEWER_CLASS = /Unsupported class file major version/
 const SEE_ABOVE = /\bFailed to load registries due to\b/
@@ -235,7 +238,9 @@ function withReason(trace: string[], entries: readonly string[][]): string[] {
   if (read) return [...read, ...trace]
   const failed = trace.flatMap(line => FAILED_MIXIN.exec(line)?.slice(1) ?? []).filter(Boolean)
   const mixin = failed.find(name => name.includes(':')) ?? failed.map(name => `-> ${name}:`)[0]
-  const reason = mixin && entries.find(entry => entry !== trace && entry[0]?.includes(mixin))
+  const isReason = ([line = '']: readonly string[]) =>
+    mixin ? line.includes(mixin) : trace.some(error => CHANGE_FAILED.test(error)) && MIXIN_REFUSED.test(line)
+  const reason = entries.find(entry => entry !== trace && isReason(entry))
   return reason ? [...reason, ...trace] : trace
 }
 

@@ -58,6 +58,13 @@ export const OVERLAY_CRASHED: Omit<Verdict, 'cause'> = {
   ],
 }
 
+const OVERLAY_REFUSED: Verdict = {
+  ...OVERLAY_CRASHED,
+  title: 'Another program is in the game’s way',
+  cause: 'It draws on the game, and one of your mods refuses to run beside it.',
+  isOutside: true,
+}
+
 export const JAVA_CRASHED: Omit<Verdict, 'cause'> = {
   title: 'Java itself crashed',
   confidence: 'medium',
@@ -213,6 +220,20 @@ const PICTURES_TOO_LARGE: Verdict = {
       detail:
         'Move the one with the largest pictures out of the folder “resourcepacks”, which is next to the mods folder.',
     },
+  ],
+}
+
+const BROKEN_PICTURE: Verdict = {
+  title: 'The game couldn’t use a picture',
+  cause: 'It comes from a resource pack or a mod, and is damaged or made for another game version.',
+  confidence: 'medium',
+  fixes: [
+    {
+      label: 'Play without your resource packs',
+      detail:
+        'Move them out of the folder “resourcepacks”, which is next to the mods folder. Then put them back one by one.',
+    },
+    FIND_MOD,
   ],
 }
 
@@ -392,6 +413,7 @@ export const SPECIAL: readonly [rule: string, error: RegExp, verdict: Verdict][]
   ['insufficient-memory', /OutOfMemoryError: (?:Metaspace|Compressed class space)/, CODE_FULL],
   ['graphics-driver', GRAPHICS_FULL, CARD_FULL],
   ['graphics-driver', TOO_LARGE, PICTURES_TOO_LARGE],
+  ['graphics-driver', /\bRTSS\b/, OVERLAY_REFUSED],
   ['graphics-driver', /\bGLFW error\b.*\bWayland: /, NO_WINDOW],
   ['graphics-driver', /\bLinuxDisplay\.getAvailableDisplayModes\(/, NO_SCREENS],
   [
@@ -399,6 +421,7 @@ export const SPECIAL: readonly [rule: string, error: RegExp, verdict: Verdict][]
     /\bgraphics driver\b|\bGLFW error .{0,30}(?:\b6554[235]\b|\[0x1000[679]\])|not appear to support OpenGL|Pixel format not accelerated|profile is unavailable|requested OpenGL version|No OpenGL context/,
     NO_DRIVER,
   ],
+  ['uncaught-exception', /^\s*Description: Stitching/, BROKEN_PICTURE],
   ['stale-method', OF_GAME, OLD_MOD],
   ['blocked-library', TWO_LIBRARIES, LIBRARY_TWICE],
   ['port-in-use', PORT_OF_JAVA, OPTION_WANTS_PORT],

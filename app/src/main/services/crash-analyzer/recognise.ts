@@ -9,7 +9,7 @@ import {
   isStackFrame,
   MAIN_CLASS_MISSING,
 } from './crash-lines.js'
-import type { Directory } from './directory.js'
+import { type Directory, MIXED_IN } from './directory.js'
 import { DAMAGED_JAVA, GRAPHICS_FULL, placeInJava } from './java-errors.js'
 import type { Complaint } from './loader-messages.js'
 import { KNOWN_BY_ERROR, RULES } from './rules.js'
@@ -55,6 +55,8 @@ const MEANINGS: readonly [words: RegExp, rule: string][] = [
   [/module\.ResolutionException: Modules? |\bduplicate mandatory mod/i, 'repeated-mods'],
   // Java looks for its own modules before the loader's.
   [/initialization of boot layer/, 'jvm-start-failure'],
+  // The mod lacks its own beginning.
+  [/LanguageAdapterException: java\.lang\.ClassNotFoundException/, 'mod-load-error'],
   [/Error reading \S+\.json file for mod|\bmodule\.FindException: /, 'mod-load-error'],
   [/Not in GZIP format|Loading NBT data|Failed to parse level\.dat/, 'broken-world'],
   [NEWER_WORLD, 'broken-world'],
@@ -84,7 +86,7 @@ const MEANINGS: readonly [words: RegExp, rule: string][] = [
 ]
 /** A mod that couldn't start, if nothing else shows why. */
 const FAILED_TO_START =
-  /\bMod [Ll]oading has failed|Failed to create mod instance|encountered an error during the|Could not execute entrypoint|\) has failed to load correctly/
+  /\bMod [Ll]oading has failed|Failed to create mod instance|dispatch for modid|encountered an error during the|Could not execute entrypoint|\) has failed to load correctly/
 /** Java could not open a file to write to it. */
 export const FILE_REFUSED = /^\s*at (?:\S*\/)?java\.io\.(?:FileOutputStream|RandomAccessFile)\.open0?\(/
 /** Code that throws errors of one kind only. Their messages can be in any language, or say nothing. */
@@ -188,13 +190,22 @@ function meaningOf(
     return meaning[1] === 'stale-method' && isOptiFineClash(trace) ? 'optifine-conflict' : meaning[1]
   const missing = lines.map(line => MISSING_CLASS.exec(line)?.[1]).find(Boolean)
   if (missing) {
-    const known = CLASSES.find(([name]) => name.test(missing))?.[1]
+    const known = isMissedByGame(trace)
+      ? 'blocked-library'
+      : CLASSES.find(([name]) => name.test(missing))?.[1]
     // The mod is there, but not with what another one expects of it.
     return (
       known ?? (directory.homeOfClass(missing.replaceAll('/', '.')) ? 'stale-method' : 'unmet-dependency')
     )
   }
   return lines.some(line => FAILED_TO_START.test(line)) ? 'mod-load-error' : undefined
+}
+
+/** Whether the game's own code lacks a class, and not what a mod has put into it. */
+function isMissedByGame(trace: readonly string[]): boolean {
+  const error = trace.findLastIndex(line => /\bNoClassDefFoundError\b/.test(line))
+  const asker = (error < 0 ? undefined : trace[error + 1]) ?? ''
+  return /^\s*at (?:\S*\/)?net\.minecraft\./.test(asker) && !MIXED_IN.test(asker)
 }
 
 /** Whether the game itself has met the end of a file too early. What it reads like this are worlds. */

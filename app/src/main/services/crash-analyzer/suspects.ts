@@ -65,6 +65,7 @@ const NAMINGS: readonly RegExp[] = [
   // Java names a third one that only notices it.
   /\bModules (\S+) and \S+ export package/g,
   /\bModules \S+ and (\S+) export package/g,
+  /\bModule (\S+) contains package/g,
 ]
 /** The lines of a crash report about a mod that failed to load. */
 const ABOUT_MOD = /^\s*(?:Mod File|Failure message|Exception message|Caused by \d+):/i
@@ -72,13 +73,16 @@ const ABOUT_MOD = /^\s*(?:Mod File|Failure message|Exception message|Caused by \
 const MIXIN = /(?<![\w.-])([\w.-]*mixins?\b[\w.-]*)\.json:\w/g
 /** Two mods change the same place, and this one came first. */
 const MERGED = /\bmerged by ([\w.$]+)/
+/** The same, as told by its mixins. */
+const CAME_FIRST = / already redirected by /
 /** The mod that a mixin belongs to, as newer versions say after it. */
 const CHANGER = /\.json:\S+ from mod ([\w.-]+)/
 /** The id of the mod that adds a block or item, at the beginning of its full name: `create:belt`. */
 const NAMESPACE = /\b[a-z][\w-]+(?=:[a-z_])/g
 const CLASS = /\b[a-z][\w$]*(?:[./][\w$]+){2,}/g
-/** What a crash report says about the entity, block or screen involved. */
-const AT_WORK = /^\s*(?:Entity Type|Block Entity Type|Block|Block type|Item Type|Name|Screen name):/
+/** What a crash report says about the entity, block, screen or picture involved. */
+const AT_WORK =
+  /^\s*(?:Entity Type|Block Entity Type|Block|Block type|Item Type|Name|Screen name|Structure|Feature|Sprite):/
 
 /** A class, method or field is gone. The code that asks for it was made for another version. */
 const MISSING_PART =
@@ -184,12 +188,15 @@ function accuseFailed(ids: readonly string[], directory: Directory, scores: Scor
 
 /** Returns the mods whose changes to the game failed, with undefined for each that isn't installed. */
 function accuseNamed(
-  words: readonly string[],
+  lines: readonly string[],
   directory: Directory,
   scores: Scores,
 ): (SuspectMod | undefined)[] {
   const changers = new Map<string, SuspectMod | undefined>()
-  for (const line of words) {
+  for (const words of lines) {
+    const [line = '', first = ''] = words.split(CAME_FIRST)
+    for (const [, list = ''] of first.matchAll(MIXIN))
+      scores.accuse(directory.ownerOfMixins(list), IN_THE_WAY)
     for (const id of NAMINGS.flatMap(naming => Array.from(line.matchAll(naming), match => match[1] ?? ''))) {
       scores.accuse(directory.named(id), NAMED)
     }
