@@ -1,7 +1,6 @@
 /** Starts the game: everything between a click on Play and the running process. */
 
 import { existsSync } from 'node:fs'
-import { basename } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { application } from '../../../../platform/index.js'
 import { FAILURES } from '../../../../shared/failures.js'
@@ -15,7 +14,7 @@ import { CancelledError } from '../../../util/http/index.js'
 import { logger } from '../../../util/logger.js'
 import * as accounts from '../../accounts/index.js'
 import * as serverMods from '../../brand-mods/index.js'
-import { noteLastGame, versionOfWorld } from '../../instance-recovery.js'
+import { noteLastGame } from '../../instance-recovery.js'
 import { worldsIn } from '../../instance-removal.js'
 import * as instances from '../../instances.js'
 import * as java from '../../java/index.js'
@@ -37,10 +36,18 @@ import {
   runningGame,
   startGame,
 } from './game-process.js'
-import { missingMods, neededMods } from './last-mods.js'
+import { neededMods } from './last-mods.js'
 import { accountFor, buildLaunchSpec, wantsDemo } from './launch-description.js'
 import { emitLaunchEvent } from './launch-events.js'
 import { notedCrash } from './launch-notes.js'
+import {
+  NEEDS_MODS,
+  refuseHalfTheMods,
+  refuseLostMods,
+  refuseMissingMods,
+  refuseNewerWorlds,
+  refuseOtherVersion,
+} from './refusals.js'
 
 export { kill } from './game-process.js'
 export { on } from './launch-events.js'
@@ -49,13 +56,8 @@ export { noteCrash } from './launch-notes.js'
 type LoaderResult = Exclude<LaunchResult['loader'], { type: unknown }> | null
 
 const CANCELLED = 'The start was cancelled.'
-const NEEDS_MODS =
-  'Without your mods, your worlds would lose everything that these have added, so the game doesn’t start.'
 /** After a download of this length, the account's token may have expired. */
 const LONG_MS = 60_000
-/** The release of 1.9, the first version that notes in each world who has saved it, and reads these notes. */
-const FIRST_CAREFUL_GAME = Date.parse('2016-02-29')
-const NAMED = 3
 
 const log = logger.scope('launch')
 /** The start in progress. */
@@ -258,69 +260,12 @@ function choicesOf(instanceId: string): unknown[] {
   ]
 }
 
-/** A search for a broken mod has switched off mods that the player's worlds need. */
-function refuseHalfTheMods(instanceId: string, { searchRound }: LaunchRequest): void {
-  const search = searchRound ? null : modBisect.searchAround(instanceId)
-  if (!search) return
-  throw new CodedError(
-    FAILURES.search,
-    `You’re looking for a broken mod in ${search.instanceName}, so some of your mods are off. Worlds that you open now lose what these mods have added.`,
-  )
-}
-
-/** Another program can keep the mods of a search that has ended from getting their names back. */
-function refuseLostMods(instanceId: string): void {
-  const names = modBisect.switchLostOn(instanceId)
-  const lost = fabric.lostMods(instanceId)
-  if (lost.length > 0) {
-    throw new Error(
-      `These mods are links to files that aren’t there: ${lost.join(', ')}. ${NEEDS_MODS} Connect their drive, or remove them.`,
-    )
-  }
-  if (names.length === 0) return
-  throw new Error(
-    `A search for a broken mod has switched these off, and they can’t be switched on again: ${names.join(', ')}. ${NEEDS_MODS} Close programs that use your mods folder, then try again.`,
-  )
-}
-
-/** Later versions ask the player themselves before they open a newer world. */
-function refuseNewerWorlds({ instanceId, versionId, plan }: PreparedLaunch, request: LaunchRequest): void {
-  if (request.risksWorlds || !(Date.parse(plan.version.releaseTime ?? '') < FIRST_CAREFUL_GAME)) return
-  const newer = worldsIn(instances.gamePath(instanceId)).filter(world => versionOfWorld(world))
-  if (newer.length === 0) return
-  const names = someOf(newer.map(world => `“${basename(world)}”`))
-  throw new CodedError(
-    FAILURES.worlds,
-    `Newer versions have saved worlds here: ${names}. If you open one in ${versionId}, everything in it is lost. Choose a newer version for them.`,
-  )
-}
-
-function someOf(names: readonly string[]): string {
-  const more = names.length - NAMED
-  return names.slice(0, NAMED).join(', ') + (more > 0 ? ` and ${more} more` : '')
-}
-
-async function refuseMissingMods(instanceId: string, { risksWorlds }: LaunchRequest): Promise<void> {
-  if (risksWorlds || worldsIn(instances.gamePath(instanceId)).length === 0) return
-  const names = await missingMods(instanceId)
-  if (names.length === 0) return
-  throw new CodedError(
-    FAILURES.worlds,
-    `Mods of your last game are gone from ${instances.modsPath(instanceId)}: ${someOf(names)}. If they’re on another drive, connect it first. A virus scanner may also have removed them. Without them, your worlds lose everything that they have added.`,
-  )
-}
-
 /**
  * The request asks for another version than the instance's. That version starts without the instance's mod
  * loader.
  */
 function isOtherVersion({ version }: LaunchRequest, instance: InstanceView): boolean {
   return Boolean(version) && version !== instance.version
-}
-
-/** Java and the loader can take minutes to install, and the player may choose another version meanwhile. */
-function refuseOtherVersion({ instance: { id, version } }: PreparedLaunch): void {
-  if (instances.get(id)?.version !== version) throw new Error(fabric.OTHER_VERSION)
 }
 
 function isFabric({ loader }: InstanceView): boolean {
