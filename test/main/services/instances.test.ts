@@ -120,6 +120,16 @@ describe('the instances', () => {
     const { name, memory, gameDir } = instances.requireInstance(instance.id)
     assert.deepEqual([name, memory, gameDir], ['Größe', 3072, elsewhere])
     assert.equal(instances.get('copy')?.gameDir, paths.instanceGame('copy'))
+
+    if (!canLink) return
+    const moved = join(elsewhere, 'moved')
+    renameSync(paths.instance(other.id), moved)
+    symlinkSync(moved, paths.instance(other.id))
+    symlinkSync(join(elsewhere, 'no drive'), paths.instance('away'))
+    rmSync(file, { force: true })
+    instances.init()
+    assert.equal(instances.get(other.id)?.name, 'Other worlds')
+    assert.throws(() => instances.ensureDirectories('away'), /Connect its drive/)
   })
 
   it('are listed without reading their folders, and changes there are reported soon', async () => {

@@ -152,13 +152,15 @@ export function versionOfWorld(world: string): string | undefined {
 }
 
 function newestFirst(files: readonly string[]): string[] {
-  const times = files.map(file => ({ file, at: statSync(file).mtimeMs }))
+  const times = files.map(file => ({ file, at: statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? 0 }))
   return times.toSorted((one, other) => other.at - one.at).map(({ file }) => file)
 }
 
+/** Players move large folders to another drive, which may not be connected, and leave a link. */
 function foldersIn(folder: string): Dirent[] {
   try {
-    return readdirSync(folder, { withFileTypes: true }).filter(entry => entry.isDirectory())
+    const entries = readdirSync(folder, { withFileTypes: true })
+    return entries.filter(entry => entry.isDirectory() || entry.isSymbolicLink())
   } catch {
     return []
   }
