@@ -50,6 +50,7 @@ export async function showCrash(
   send('event:toast', {
     kind: 'error',
     title,
+    id: `crash-${instanceId}`,
     message: analysis ? inShort(analysis) : `${name} closed unexpectedly. The log may say why.`,
     sticky: true,
     shake: true,
