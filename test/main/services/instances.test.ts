@@ -333,6 +333,16 @@ describe('the instances', () => {
     assert.equal(existsSync(paths.instance(id)), false)
     assert.ok(existsSync(join(elsewhere, 'saves', 'Three', 'region', 'r.0.0.mca')))
     assert.ok(existsSync(join(root, 'kept', 'saves', 'Linked', 'region', 'r.0.0.mca')))
+
+    if (!canLink) return
+    const linked = instances.create({ name: 'On another drive' })
+    makeWorld(linked.gameDir, 'Four')
+    renameSync(paths.instance(linked.id), join(root, 'drive'))
+    symlinkSync(join(root, 'drive'), paths.instance(linked.id))
+    const stays = { folder: paths.real(join(root, 'drive', 'game')), worlds: 1 }
+    assert.deepEqual(instances.filesOf(linked.id).elsewhere, stays)
+    await instances.remove(linked.id, true)
+    assert.ok(existsSync(join(stays.folder, 'saves', 'Four', 'level.dat')))
   })
 
   it('are deleted even if a program has write-protected a folder', async () => {

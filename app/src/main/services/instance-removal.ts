@@ -24,12 +24,14 @@ export const halfDeleted: string[] = []
 export function filesOf(id: string, current: string): Omit<InstanceFiles, 'returns'> {
   const home = paths.instance(id)
   const isElsewhere = !paths.contains(home, current)
+  // A link in the instance's folder is deleted with it, so the player needs the place behind it.
+  const stays = paths.within(home, current) ? paths.real(current) : current
   const games = new Set(isElsewhere ? [paths.instanceGame(id)] : [paths.instanceGame(id), current])
   const worlds = [...games].flatMap(worldsIn).filter(world => paths.contains(home, world))
   return {
     folder: existsSync(home) ? home : null,
     worlds: worlds.length,
-    elsewhere: isElsewhere ? { folder: current, worlds: worldsIn(current).length } : null,
+    elsewhere: isElsewhere ? { folder: stays, worlds: worldsIn(current).length } : null,
   }
 }
 
