@@ -125,8 +125,14 @@ test('a mod is switched off and on and removed without a mouse', async () => {
   await launcher.press(' ')
   await hears('Switched off')
   await focusIsOn('Kite switch false')
+  await tabTo('Off button')
+  await launcher.press('Enter')
+  await tabTo('Kite switch false')
   await launcher.press(' ')
   await hears('Switched on')
+  // It is no longer among the mods that are listed.
+  await focusIsOn('Show all mods button')
+  await launcher.press('Enter')
 
   await tabTo('More for Kite button')
   await launcher.press('Enter')

@@ -15,7 +15,7 @@ import { judgeAudit, judgeClicks, judgeWork } from '#app/main/inspect/page-walk.
 import { READ_CONTRAST } from '#app/main/inspect/scripts/contrast.js'
 import { LIVE_PAGE, openPageScript } from '#app/main/inspect/scripts/page.js'
 import { placeScript } from '#app/main/inspect/scripts/place.js'
-import { PROBE, readNarrowScript, readPageScript } from '#app/main/inspect/scripts/probe.js'
+import { PROBE, READ_JUMPS, readNarrowScript, readPageScript } from '#app/main/inspect/scripts/probe.js'
 import { LIST_KINDS, tryScript } from '#app/main/inspect/scripts/tries.js'
 import { PAGE_AUDIT, pressScript } from '#app/main/inspect/scripts/walk.js'
 import { judgeContrast, judgePlace, judgeTries, type Tried } from '#app/main/inspect/tries.js'
@@ -65,6 +65,14 @@ const FAULTS: Partial<Record<PageId, Fault[]>> = {
     [
       `style('.hero__actions .btn:last-child { width: 60px; min-width: 0; overflow: hidden }')`,
       /cuts off its text \(40 of 43 px\): "Manage"/,
+    ],
+    [
+      `style('.hero__actions { height: 22px; overflow: hidden }')`,
+      ...Array(3).fill(/only \d+ % of the button "(Change version|Mods|Manage)" can be seen/),
+    ],
+    [
+      `style('.hero__actions .btn:last-child { margin-left: -12px }')`,
+      /the buttons "Mods" and "Manage" are on top of each other/,
     ],
     [`style('.hero__meta { margin-top: -34px }')`, /h1 and another text.*chip/, /h1 and another text.*facts/],
     [
@@ -222,9 +230,10 @@ test('a page that jumps after it has opened is found', async () => {
     return () => clearInterval(timer)
   })()`
   const jumps = () =>
-    whileBroken(jump, async () =>
-      judgePages({ home: fieldsOf(await launcher.evaluate(PROBE('home', 1500))) }),
-    )
+    whileBroken(jump, async () => {
+      const reading = fieldsOf(await launcher.evaluate(PROBE('home', 0)))
+      return judgePages({ home: { ...reading, jumps: await launcher.evaluate(READ_JUMPS) } })
+    })
   let found = ''
   // A busy computer draws too few frames to see every jump.
   for (let looks = 0; looks < 20 && found === ''; looks += 1) found = (await jumps()).failures.join('\n')
@@ -341,7 +350,41 @@ test('search fields and buttons that nobody answers are found on any page', asyn
     addEventListener('click', drop)
     return () => removeEventListener('click', drop)
   })()`
-  expectOnly(await whileBroken(dropping, dead), [/focus is lost after "Edit Evenings → Blue"/], dropping)
+  expectOnly(await whileBroken(dropping, dead), [/focus is lost after "Edit Evenings → \w+"/], dropping)
+})
+
+test('a menu item that does nothing is found, and so is one whose dialog has no way out', async () => {
+  await open('instances')
+  const kinds = (await launcher.evaluate(LIST_KINDS)) as string[]
+  const more = kinds.find(kind => kind.includes('More')) ?? ''
+  const { dialogs } = fieldsOf(await launcher.evaluate(tryScript(more)))
+  assert(dialogs.includes('Delete…'), String(dialogs))
+  const remove = async (): Promise<string[]> =>
+    judgeTries('instances', [(await launcher.evaluate(tryScript(more, 'Delete…'))) as Tried])
+  assert.deepEqual(await remove(), [])
+  const deaf = `(() => {
+    const onlyClose = event => {
+      if (!event.target.closest('.menu__item')) return
+      event.stopImmediatePropagation()
+      event.target.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }))
+    }
+    addEventListener('click', onlyClose, true)
+    return () => removeEventListener('click', onlyClose, true)
+  })()`
+  expectOnly(await whileBroken(deaf, remove), [/nothing happens after a click on "More.* → Delete…"/], deaf)
+  const closed = `(() => {
+    const stop = event => event.target.closest('.modal') && event.preventDefault()
+    addEventListener('keydown', stop, true)
+    return () => removeEventListener('keydown', stop, true)
+  })()`
+  expectOnly(
+    await whileBroken(closed, remove),
+    [
+      /Escape doesn't close what "More.* → Delete…"/,
+      /Tab key doesn't reach everything that "More.* → Delete…"/,
+    ],
+    closed,
+  )
 })
 
 test('cards that ignore keys, choices without effect and switches that forget are found', async () => {

@@ -11,7 +11,7 @@ import { checkSidebar } from './checks/sidebar.js'
 import { checkVersionsList } from './checks/versions-list.js'
 import { checkHoverDisplacement } from './displacement.js'
 import { addResult, fieldsOf } from './kit.js'
-import { judgeOverlaps, judgePages, judgeShares, judgeWidths } from './page-rules.js'
+import { judgeButtons, judgeOverlaps, judgePages, judgeShares, judgeWidths } from './page-rules.js'
 import { CONFIRM_PAGE, openPageScript } from './scripts/page.js'
 import { readNarrowScript } from './scripts/probe.js'
 import { LIST_PAGES, TIME_PAGES } from './scripts/walk.js'
@@ -120,6 +120,7 @@ export function judgeNarrow(page: string, reading: Reading): string[] {
   for (const { element, visible, needed, text } of cutOff) {
     fail(`${element} cuts its text off (${visible} of ${needed} px): "${text}"`)
   }
+  judgeButtons(reading, fail)
   judgeOverlaps(reading, fail)
   judgeShares(reading, fail)
   judgeWidths(reading, fail)

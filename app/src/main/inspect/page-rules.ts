@@ -32,7 +32,12 @@ export function judgePages(pages: Record<string, Reading>): Verdict {
   return { failures, warnings }
 }
 
-/** Like `judgeShares` and `judgeWidths`, this also judges narrow windows. */
+/** Like the three functions below, this also judges narrow windows. */
+export function judgeButtons({ cutButtons = [], piled = [] }: Reading, fail: (text: string) => void): void {
+  for (const { name, percent } of cutButtons) fail(`only ${percent} % of the button "${name}" can be seen`)
+  for (const { name, other } of piled) fail(`the buttons "${name}" and "${other}" are on top of each other`)
+}
+
 export function judgeOverlaps({ findingsB = [] }: Reading, fail: (text: string) => void): void {
   for (const { element, detail, text } of findingsB)
     fail(`${element} and another text overlap (${detail}): "${text}"`)
@@ -62,6 +67,7 @@ const RULES: readonly Rule[] = [
     for (const { element, detail, text } of findingsA)
       fail(`${element} cuts off its text (${detail}): "${text}"`)
   },
+  judgeButtons,
   judgeOverlaps,
   ({ faint = [] }, fail) => {
     for (const { element, percent, text } of faint)

@@ -15,7 +15,7 @@ import { seedDemoMods } from './demo-mods.js'
 import { checkHoverDisplacement } from './displacement.js'
 import { addResult, dwellByPage, fieldsOf, isFailed, warnWithout } from './kit.js'
 import { CLOSE_LAYERS } from './scripts/page.js'
-import { PROBE } from './scripts/probe.js'
+import { PROBE, READ_JUMPS } from './scripts/probe.js'
 import { LIST_VIEW, PAGE_AUDIT, pressScript } from './scripts/walk.js'
 import { restoreTheme, shootPage } from './shots.js'
 import type { InspectionRun, Phase, Reading } from './types.js'
@@ -66,10 +66,6 @@ async function visit(run: InspectionRun, page: PageId): Promise<void> {
   run.pageLabel = page
   const errorsBefore = run.consoleErrors.length
   const answer = await evalInPage(PROBE(page, dwellByPage[page] ?? options.dwellMs))
-  if (options.dir !== null) {
-    report.shots.push(...(await shootPage(run, options.dir, page)))
-    if (options.perTheme && (await restoreTheme(run))) await pauseMs(500)
-  }
   const { __timeout, __error } = Object(answer)
   if (__timeout) failures.push(`${page}: took too long to be read`)
   else if (__error !== undefined) failures.push(`${page}: could not be read: ${__error}`)
@@ -77,6 +73,19 @@ async function visit(run: InspectionRun, page: PageId): Promise<void> {
     answer && !isFailed(answer) ? Object(answer) : { failed: true, raw: answer }
   report.pages[page] = record
   report.errors.push(...run.consoleErrors.slice(errorsBefore))
+
+  // Nobody touches the page yet, so whatever moves or works does so by itself.
+  if (connection) {
+    record.busy = await measureWork(connection)
+    failures.push(...judgeWork(page, record.busy))
+  }
+  const jumps = await evalInPage(READ_JUMPS)
+  warnWithout(jumps, `${page}: what jumps`, run)
+  record.jumps = Array.isArray(jumps) ? jumps : []
+  if (options.dir !== null) {
+    report.shots.push(...(await shootPage(run, options.dir, page)))
+    if (options.perTheme && (await restoreTheme(run))) await pauseMs(500)
+  }
 
   await auditPage(run, page)
   const left = await clickPage(run, page)
@@ -90,11 +99,6 @@ async function visit(run: InspectionRun, page: PageId): Promise<void> {
   if (record.landedPage !== page) {
     failures.push(`Asked for the page "${page}", the window shows "${record.landedPage ?? 'none'}"`)
     return
-  }
-
-  if (connection) {
-    record.busy = await measureWork(connection)
-    failures.push(...judgeWork(page, record.busy))
   }
 
   const moving = await probeAnimationBlur(evalInPage)

@@ -38,6 +38,8 @@ export interface Tried {
    * the dialog that it has opened.
    */
   lostFocus: string[]
+  /** The items that open a dialog, in the menu that it has opened. */
+  dialogs: string[]
 }
 
 /** Runs near the end of an inspection, because clicking changes what the pages show. */
@@ -58,10 +60,15 @@ export const tries: Phase = async run => {
     const kinds = await evalInPage(LIST_KINDS)
     warnWithout(kinds, `${page}: what its controls do`, run)
     const found: Tried[] = []
-    for (const kind of Array.isArray(kinds) ? kinds : []) {
-      const reading = await tryControl(evalInPage, page, kind)
+    const queue: [kind: string, item?: string][] = Array.isArray(kinds) ? kinds.map(kind => [kind]) : []
+    for (const [kind, item] of queue) {
+      const reading = await tryControl(evalInPage, page, kind, item)
       if (isFailed(reading)) run.warnings.push(`${page}: "${kind}" couldn't be tried`)
-      else if (reading) found.push(reading as Tried)
+      else if (reading) {
+        const one = reading as Tried
+        found.push(one)
+        if (!item) queue.push(...one.dialogs.map((item): [string, string] => [kind, item]))
+      }
     }
     tried[page] = found.length
     failures.push(...judgeTries(page, found))
@@ -107,12 +114,17 @@ export function judgePlace(page: string, reading: unknown): string[] {
 }
 
 /** Null if there is no such control any more. */
-async function tryControl(evaluate: Evaluate, page: PageId, kind: string): Promise<unknown> {
+async function tryControl(
+  evaluate: Evaluate,
+  page: PageId,
+  kind: string,
+  item: string | undefined,
+): Promise<unknown> {
   // The last click may have opened another page.
   await evaluate(openPageScript(page))
   await evaluate(WHEN_STILL)
   const { calls } = coverage().stats
-  const reading = await evaluate(tryScript(kind))
+  const reading = await evaluate(tryScript(kind, item))
   const { how, answered } = fieldsOf(reading)
   // Some buttons only send a request to the back end, for example to open a file dialog.
   const hasAsked = answered === false && how !== 'typing into' && coverage().stats.calls > calls

@@ -6,7 +6,7 @@ import { READ_TEXTS } from './texts.js'
 /** In px. When something moves further than this, players lose their place or miss a button. */
 const LARGEST_JUMP = 24
 /** How long after its opening a page is watched for jumps. */
-const WATCHED_MS = 3000
+const WATCHED_MS = 5000
 /** Whatever a page waits for on opening has come by then. */
 const BUSY_MS = 20_000
 const LOADING = ['[data-busy="true"]', '[data-loading="true"]', '.skeleton']
@@ -53,6 +53,8 @@ const READ_ANY_PAGE = `
     findingsA: cutOff.map(({ element, visible, needed, text }) => ({ element, detail: visible + ' of ' + needed + ' px', text })),
     findingsB: overlapping.slice(0, 10),
     percentFindings: shortened,
+    cutButtons,
+    piled,
     faint: faint.slice(0, 10),
     ratioChecks,
     timing: {
@@ -239,11 +241,14 @@ export function readPageScript(page: PageId): string {
   })()`
 }
 
+/**
+ * Opens a page and reads it. From then on, the page notes whatever jumps in it by itself: `READ_JUMPS` returns that.
+ */
 export function PROBE(page: PageId, dwellMs: number): string {
   return `(async () => {
     await ${openPageScript(page)}
-    const jumps = []
-    const note = entries => {
+    const watch = { opened: performance.now(), jumps: [] }
+    watch.note = entries => {
       for (const { hadRecentInput, sources } of entries) {
         if (hadRecentInput) continue
         for (const { node, previousRect, currentRect } of sources) {
@@ -251,23 +256,27 @@ export function PROBE(page: PageId, dwellMs: number): string {
           if (previousRect.width === 0 || currentRect.width === 0) continue
           const px = Math.round(Math.max(Math.abs(currentRect.y - previousRect.y), Math.abs(currentRect.x - previousRect.x)))
           const element = node?.closest?.('${LIVE_PAGE}') && node.getAttribute('class')
-          if (px >= ${LARGEST_JUMP} && element) jumps.push({ element, px })
+          if (px >= ${LARGEST_JUMP} && element) watch.jumps.push({ element, px })
         }
       }
     }
-    const observer = new PerformanceObserver(list => note(list.getEntries()))
-    observer.observe({ type: 'layout-shift' })
-    const opened = performance.now()
+    watch.observer = new PerformanceObserver(list => watch.note(list.getEntries()))
+    watch.observer.observe({ type: 'layout-shift' })
+    globalThis.inspectedJumps = watch
     await new Promise(done => setTimeout(done, ${dwellMs}))
     for (let tries = 0; tries < ${BUSY_MS / 100} && document.querySelector('${LOADING}'); tries++) await new Promise(done => setTimeout(done, 100))
-    const reading = await ${readPageScript(page)}
-    // Some parts wait for an answer, and jump only when it comes.
-    await new Promise(done => setTimeout(done, opened + ${WATCHED_MS} - performance.now()))
-    note(observer.takeRecords())
-    observer.disconnect()
-    return { ...reading, jumps }
+    return await ${readPageScript(page)}
   })()`
 }
+
+/** Some parts of a page wait for an answer, and jump only when it comes. So this waits, too. */
+export const READ_JUMPS = `(async () => {
+  const { opened, jumps, note, observer } = globalThis.inspectedJumps
+  await new Promise(done => setTimeout(done, opened + ${WATCHED_MS} - performance.now()))
+  note(observer.takeRecords())
+  observer.disconnect()
+  return jumps
+})()`
 
 /** The card of the play button cuts off whatever doesn't fit in it. */
 const READ_PLAY_BUTTON = `
@@ -288,6 +297,8 @@ export function readNarrowScript(page: PageId): string {
       cutOff,
       findingsB: overlapping.slice(0, 10),
       percentFindings: shortened,
+      cutButtons,
+      piled,
       ratioChecks,
     }
   })()`

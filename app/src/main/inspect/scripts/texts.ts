@@ -56,15 +56,17 @@ export const READ_TEXTS = `
     }
   }
   // An element that scrolls cuts nothing off, and neither do the elements around it.
-  const frameThatCuts = (node, box) => {
+  const frameThatCuts = (node, box, share) => {
     for (let frame = node; frame && frame !== document.body; frame = frame.parentElement) {
-      const { overflowX, overflowY } = getComputedStyle(frame)
+      const { overflowX, overflowY, contentVisibility } = getComputedStyle(frame)
       if (/auto|scroll/.test(overflowX + overflowY)) return null
-      if (overflowX === 'visible' && overflowY === 'visible') continue
+      // What isn't laid out while it is out of sight is cut off at its edges, too.
+      const isLaidOut = contentVisibility === 'auto' && node.checkVisibility({ contentVisibilityAuto: true })
+      if (overflowX === 'visible' && overflowY === 'visible' && !isLaidOut) continue
       const { width, height } = clipOf(frame, box)
-      // Lines are higher than their letters. A row that doesn't fit may be hidden completely.
+      // A row that doesn't fit may be hidden completely.
       if (height <= 0) return null
-      if (width < box.width - 1.5 || height < box.height * 0.6) return frame
+      if (width < box.width - 1.5 || height < box.height * share) return frame
     }
     return null
   }
@@ -72,7 +74,8 @@ export const READ_TEXTS = `
   const shortened = []
   let shortenedCount = 0
   for (const { parent, text, whole, box } of texts) {
-    const frame = frameThatCuts(parent, box)
+    // Lines are higher than their letters.
+    const frame = frameThatCuts(parent, box, 0.6)
     if (!frame) continue
     const { width, height } = clipOf(frame, box)
     const { textOverflow, webkitLineClamp } = getComputedStyle(frame)
@@ -116,6 +119,24 @@ export const READ_TEXTS = `
       overlapping.push({ element: nameOf(one.parent), detail: nameOf(other.parent), text: one.text })
     }
   }
+
+  const buttons = [...page.querySelectorAll('button')].filter(shows).map(node => {
+    const name = (node.getAttribute('aria-label') || node.textContent.trim()).slice(0, 40)
+    return { node, name, box: node.getBoundingClientRect() }
+  })
+  const cutButtons = buttons.flatMap(({ node, name, box }) => {
+    const frame = frameThatCuts(node.parentElement, box, 0.9)
+    if (!frame) return []
+    const { width, height } = clipOf(frame, box)
+    return [{ name, percent: Math.max(0, Math.round(100 * (width * height) / (box.width * box.height))) }]
+  })
+  const piled = buttons.flatMap((one, place) => buttons.slice(place + 1).filter(other => {
+    const [left, right] = [Math.max(one.box.left, other.box.left), Math.min(one.box.right, other.box.right)]
+    const [top, bottom] = [Math.max(one.box.top, other.box.top), Math.min(one.box.bottom, other.box.bottom)]
+    if (right - left < 4 || bottom - top < 4) return false
+    const layers = document.elementsFromPoint((left + right) / 2, (top + bottom) / 2)
+    return layers.includes(one.node) && layers.includes(other.node)
+  }).map(other => ({ name: one.name, other: other.name })))
 
   const inner = page.querySelector('.page__inner') ?? page
   const parts = [...inner.children].filter(shows).map(node => node.getBoundingClientRect())

@@ -161,15 +161,13 @@ export function tryScript(kind: string, item?: string): string {
       }
     }
     await ${CLOSE_LAYERS}
-    const stuck = document.querySelector('.modal')
-    if (stuck) {
-      // The first one that closes it is the harmless one.
-      for (const button of stuck.querySelectorAll('.modal__foot .btn')) if (stuck.matches('${DIALOG}')) button.click()
-    }
+    const stuck = [...document.querySelectorAll('.modal')]
+    // Its first button closes a dialog without any harm.
+    for (const dialog of stuck) dialog.querySelector('.modal__head .btn, .modal__foot > .spacer ~ .btn')?.click()
     await whenStill()
     noteFocus(name)
     const forgets = node.matches('${KEPT_SWITCH}') && await isForgotten(node, name)
-    return { name, how, choice, answered, isStuck: stuck !== null, isTrapped, tooLarge, forgets, lostFocus, dialogs }
+    return { name, how, choice, answered, isStuck: stuck.length > 0, isTrapped, tooLarge, forgets, lostFocus, dialogs }
 
     // Whether the switch shows something else once the page has been opened again.
     async function isForgotten(node, name) {

@@ -26,20 +26,21 @@ export const PAGE_AUDIT = `(() => {
     }
     return false
   }
-  const places = new Map([page, ...page.querySelectorAll('*')].filter(({ scrollTop }) => scrollTop > 0).map(node => [node, node.scrollTop]))
+  const places = new Map([page, ...page.querySelectorAll('*')].map(node => [node, node.scrollTop]))
   const covered = focusable.filter(node => node.checkVisibility({ visibilityProperty: true })).flatMap(node => {
     // Only what is in the middle of the window can't be covered by anything that floats at its edges.
     const find = () => {
       const { left, top, width, height } = node.getBoundingClientRect()
-      return document.elementFromPoint(left + width / 2, top + height / 2)
+      // A message goes by itself.
+      return document.elementsFromPoint(left + width / 2, top + height / 2).find(other => !other.closest('.toast'))
     }
     if (getComputedStyle(node).pointerEvents === 'none' || node.contains(find())) return []
     node.scrollIntoView({ block: 'center', behavior: 'instant' })
     const front = find()
     return !front || node.contains(front) || isWrappedAway(node) || node.labels?.[0]?.contains(front) ? [] : [nameOf(node) + ' by .' + front.getAttribute('class')]
   })
-  page.scrollTop = 0
-  for (const [node, top] of places) node.scrollTop = top
+  // Even what only cuts off its content has been scrolled.
+  for (const [node, top] of places) if (node.scrollTop !== top) node.scrollTop = top
 
   const before = document.activeElement
   const kinds = new Map([...focusable, ...document.querySelectorAll('#sidebar button, #titlebar button')].map(node => [node.className, node]))

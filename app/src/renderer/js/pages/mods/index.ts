@@ -19,6 +19,7 @@ import {
   formatCount,
   icon,
   percent,
+  redraw,
   setAttributes,
   setChildren,
   setText,
@@ -109,7 +110,7 @@ export function mount(host: HTMLElement, context: PageContext): PageView {
   function renderList(): void {
     region.dataset.view = look.view
     const content = listContent()
-    if (region.firstElementChild !== content) setChildren(region, content)
+    if (region.firstElementChild !== content) redraw(region, content)
   }
 
   function listContent(): HTMLElement {
