@@ -180,10 +180,11 @@ export function installedMods({ api, store }: PageContext, changed: () => void):
     }
   }
 
-  function tellSwitched({ displayName, enabled }: ListedMod): void {
+  function tellSwitched({ displayName, enabled, addsContent }: ListedMod): void {
     const { running, instanceId: played } = play()
     const later = running && played === instanceId ? ' It counts from the next time you play.' : ''
-    toast.info(enabled ? 'Switched on' : 'Switched off', `${esc(displayName)}.${later}`, {
+    const loss = !enabled && addsContent ? ' Worlds that need it lose what it has added.' : ''
+    toast.info(enabled ? 'Switched on' : 'Switched off', `${esc(displayName)}.${later}${loss}`, {
       id: 'mod-switched',
     })
   }
