@@ -13,6 +13,7 @@ import type {
 import type { InstanceRecord } from '../../shared/records/instances.js'
 import type { ListedMod, ModInstallResult } from '../../shared/records/mods.js'
 import { messageOf } from '../util/errors.js'
+import { diskTrouble } from '../util/files.js'
 import { downloadFile, HttpError, requestJson } from '../util/http/index.js'
 import { logger } from '../util/logger.js'
 import { isPlainObject } from '../util/objects.js'
@@ -332,7 +333,7 @@ async function addRequired(
       add(choice)
       await learn(added)
     } catch (error) {
-      const reason = messageOf(error)
+      const reason = diskTrouble(error) ?? messageOf(error)
       log.warn(`A mod that ${first.name || first.projectId} requires could not be installed: ${reason}`)
       result.failed.push({ source: await titleOf(need), reason })
     }

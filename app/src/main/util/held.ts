@@ -12,10 +12,15 @@ export function isHeld(error: unknown): boolean {
 }
 
 /** Opens a file for reading. If another program holds it, this waits for a while. */
-export async function openReleased(path: string): Promise<FileHandle> {
+export function openReleased(path: string): Promise<FileHandle> {
+  return whenReleased(() => open(path))
+}
+
+/** Uses a file. If another program holds it, this waits and begins again, for a while. */
+export async function whenReleased<T>(action: () => T | Promise<T>): Promise<T> {
   for (const end = performance.now() + NEW_HELD_MS; ; await sleep(LOOK_AGAIN_MS)) {
     try {
-      return await open(path)
+      return await action()
     } catch (error) {
       if (!isHeld(error) || performance.now() > end) throw error
     }

@@ -1,4 +1,5 @@
 /** Reads what a mod needs, and the mods inside its jar. The loader loads them, too, so other mods may need them. */
+import { whenReleased } from '../../util/held.js'
 import { ZipArchive } from '../../util/zip.js'
 import { type JarMetadata, readModMetadata } from './metadata.js'
 
@@ -43,7 +44,7 @@ export async function readParts(jarPath: string): Promise<ModPart[]> {
     }
   }
   try {
-    const archive = ZipArchive.open(jarPath)
+    const archive = await whenReleased(() => ZipArchive.open(jarPath))
     await look(archive, 1).finally(() => archive.close())
   } catch {
     // The list of mods shows what is wrong with it.

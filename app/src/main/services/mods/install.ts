@@ -1,15 +1,15 @@
 /** Installs mods from jars, or from ZIP archives that contain them. */
 import { createReadStream, createWriteStream, existsSync } from 'node:fs'
-import { rm, stat, writeFile } from 'node:fs/promises'
+import { rm, stat } from 'node:fs/promises'
 import { basename, dirname, join, posix } from 'node:path'
 import { Transform } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { withoutTurns } from '../../../shared/reading-direction.js'
 import type { ModInstallProgress, ModInstallResult } from '../../../shared/records/mods.js'
 import { messageOf } from '../../util/errors.js'
-import { deletedByOthers, diskTrouble, flushFolder, replace } from '../../util/files.js'
+import { deletedByOthers, diskTrouble, flushFolder, replace, writeWhole } from '../../util/files.js'
 import { hashFile } from '../../util/hash.js'
-import { untilReleased } from '../../util/held.js'
+import { untilReleased, whenReleased } from '../../util/held.js'
 import { logger } from '../../util/logger.js'
 import { Semaphore } from '../../util/pool.js'
 import { isUnsafeEntry, ZipArchive, ZipError } from '../../util/zip.js'
@@ -127,7 +127,7 @@ async function* placeAll(path: string, dir: string, onCopy: OnCopy): AsyncGenera
   if (!startsLikeArchive(path))
     throw new Error('This isn’t a working mod file. Download it again from the mod’s own page.')
   if (/\.zip$/i.test(path)) yield* placeFromArchive(path, dir, onCopy)
-  else yield await placing.run(() => placeModFile(path, basename(path), dir, onCopy))
+  else yield await placeModFile(path, basename(path), dir, onCopy)
 }
 
 async function* placeFromArchive(path: string, dir: string, onCopy: OnCopy): AsyncGenerator<Placed> {
@@ -143,10 +143,8 @@ async function* placeFromArchive(path: string, dir: string, onCopy: OnCopy): Asy
       const place = { position: index + 1, count: jars.length }
       // A fixed name, so that the entry can't lead out of this folder.
       const file = join(staging, 'unpacked.jar')
-      await writeFile(file, await archive.readAsync(entry, MAX_JAR_BYTES))
-      yield await placing.run(() =>
-        placeModFile(file, posix.basename(entry.name), dir, copied => onCopy(copied, place)),
-      )
+      await writeWhole(file, await archive.readAsync(entry, MAX_JAR_BYTES))
+      yield await placeModFile(file, posix.basename(entry.name), dir, copied => onCopy(copied, place))
     }
   } finally {
     archive.close()
@@ -159,12 +157,11 @@ function isJarEntry(name: string): boolean {
 }
 
 /** Copies a jar into the mods folder. It appears whole or not at all, and never replaces another file. */
-async function placeModFile(
-  source: string,
-  sourceName: string,
-  dir: string,
-  onCopy: OnCopy,
-): Promise<Placed> {
+function placeModFile(source: string, sourceName: string, dir: string, onCopy: OnCopy): Promise<Placed> {
+  return placing.run(() => whenReleased(() => copyModFile(source, sourceName, dir, onCopy)))
+}
+
+async function copyModFile(source: string, sourceName: string, dir: string, onCopy: OnCopy): Promise<Placed> {
   refuseIncomplete(source)
   const blocked = isBlocking(checkJarFlag(source, sourceName))
   const wanted = sanitizeInstallName(sourceName)

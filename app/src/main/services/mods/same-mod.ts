@@ -1,5 +1,6 @@
 /** Finds out whether an instance already has a mod, so that it isn't installed twice. */
 import type { ListedMod } from '../../../shared/records/mods.js'
+import { whenReleased } from '../../util/held.js'
 import * as instances from '../instances.js'
 import type { ModPart } from './inner-mods.js'
 import { cleanVersion, list } from './library.js'
@@ -24,7 +25,7 @@ export async function findSame(
   jarPath: string,
   wanted: Wanted,
 ): Promise<ListedMod | undefined> {
-  const { id, version, loader } = lookInto(jarPath, readModMetadata)
+  const { id, version, loader } = await whenReleased(() => lookInto(jarPath, readModMetadata))
   if (!id) return undefined
   const apiFile = instances.get(instanceId)?.loader?.apiFile
   const ranges = wanted.users.flatMap(({ needs }) =>
