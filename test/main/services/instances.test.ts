@@ -362,6 +362,7 @@ describe('the instances', () => {
     assert.deepEqual(instances.get(one.id)?.sharesWith, [two.id])
     await assert.rejects(instances.remove(one.id, true), /game of "Two" uses/)
     if (canLink) {
+      const elsewhere = mkdtempSync(join(root, 'drive-'))
       const { gameDir } = instances.update(two.id, { gameDirOverride: '' })
       makeWorld(one.gameDir, 'Home')
       makeWorld(gameDir, 'Part')
@@ -373,7 +374,10 @@ describe('the instances', () => {
         ['mods/boats.jar', 'mods/boats.jar'],
       ] as const) {
         symlinkSync(join(one.gameDir, from), join(gameDir, to))
-        await assert.rejects(instances.remove(one.id, true), /game of "Two" uses/)
+        for (const gameDirOverride of ['', elsewhere]) {
+          instances.update(two.id, { gameDirOverride })
+          await assert.rejects(instances.remove(one.id, true), /game of "Two" uses/)
+        }
         rmSync(join(gameDir, to))
       }
     }

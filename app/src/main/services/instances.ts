@@ -523,7 +523,9 @@ function isGameFolder(folder: string): boolean {
 function placesOf(record: InstanceRecord): string[] {
   const game = gameFolder(record)
   const content = CONTENT_FOLDERS.map(name => join(game, name))
-  return [paths.instance(record.id), game, ...content, ...linksIn(game, 3)]
+  // The player can switch back to the instance's own folder.
+  const games = [...new Set([game, paths.instanceGame(record.id)])]
+  return [paths.instance(record.id), game, ...content, ...games.flatMap(folder => linksIn(folder, 3))]
 }
 
 /** As deep as the parts of a world, such as its regions. */
