@@ -8,8 +8,10 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, afterEach, before, test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { MS_OAUTH } from '#app/shared/constants.js'
 import { type Launcher, type LauncherOptions, startLauncher } from '../launcher.js'
 import { remove } from '../remove.js'
+import { until } from '../until.js'
 import { startWorld } from '../world/file-server.js'
 import { type Player, playSignIn } from '../world/sign-in.js'
 import { howStarted, order } from '../world/stand-in-game/game.js'
@@ -245,6 +247,15 @@ test('if no sign-in page can be shown, the player signs in with a code, even whi
   await launcher.waitFor(`pelto.invoke('accounts:list').then(({ active }) => active)`, LIMIT_MS)
   await launcher.run(({ windows }) => windows.all()[0]?.restore())
   await launcher.waitFor(`!document.querySelector('.modal')`)
+
+  // The sign-in runs out while the computer sleeps.
+  const renewals = () => world.count(MS_OAUTH.entra.token)
+  const before = renewals()
+  await launcher.run(() => {
+    const { now } = Date
+    Date.now = () => now() + 2 * 86_400_000
+  })
+  await until(() => renewals() > before)
   await playAs(sam)
 })
 

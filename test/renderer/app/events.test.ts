@@ -52,6 +52,7 @@ test('a finished job is shown for a while, and a new one with the same id keeps 
   push('event:download', { jobId: 'runtime', phase: 'start' })
   assert.deepEqual(jobs().runtime, { jobId: 'runtime', phase: 'start', at: 14_000 })
   mock.timers.tick(14_000)
+  assert.ok(jobs().runtime)
   push('event:download', { jobId: 'runtime', phase: 'done' })
   mock.timers.tick(5999)
   assert.ok(jobs().runtime)

@@ -8,6 +8,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
+import { reconnect } from '#app/main/services/network.js'
 import { hashBuffer } from '#app/main/util/hash.js'
 import { noteAnswer } from '#app/main/util/http/arrivals.js'
 import { retrying } from '#app/main/util/http/attempts.js'
@@ -124,7 +125,7 @@ test("connections that died during sleep or on another network aren't used again
   const spent = assert.rejects(postJson(url, {}, { retries: 0 }), /can’t be reached/)
   await wait(200)
   line.isSilent = false
-  dropConnections()
+  void reconnect()
   assert.deepEqual([await lost, await textOf(url)], ['now', 'now'])
   // The server may have done what it was asked to.
   await spent

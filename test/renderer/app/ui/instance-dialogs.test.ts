@@ -163,6 +163,15 @@ test('a version is installed for the instance that it was chosen for, unless the
   await page.clickButton('Use this version')
   await sleep(100)
   assert.equal((await texts('.toast__message')).at(-1), 'aborted')
+
+  await answer({}, ['versions:installed'])
+  await open('versionPicker')
+  await page.clickButton('26.2')
+  await page.clickButton('Use this version')
+  await sleep(60)
+  await page.press('Escape')
+  await release(2)
+  assert.equal((await sent('versions:install')).length, 3, 'cancelled while the files were looked for')
 })
 
 test('two clicks on Play start the game once, and a reason is never shown as markup', async () => {
