@@ -44,9 +44,11 @@ export function versionStep(): HTMLElement {
     list.reveal()
   }
 
+  /** Also true if nobody can tell. */
   async function hasWorlds(): Promise<boolean> {
-    const files = target && (await api?.instances.files({ id: target.id }).catch(() => null))
-    return Boolean(files?.worlds || files?.elsewhere?.worlds)
+    if (!api || !target) return false
+    const files = await api.instances.files({ id: target.id }).catch(() => null)
+    return !files || files.worlds > 0 || (files.elsewhere?.worlds ?? 0) > 0
   }
 
   async function choose(id: string): Promise<void> {
