@@ -111,7 +111,7 @@ test('an update that is found while the page is starting is announced', async ()
     page?.reload()
   })
   await launcher.waitFor(`!window.old && ${STARTED}`)
-  await launcher.reads('.toast', '77.0.0 can be downloaded')
+  await launcher.reads('.toast', '77.0.0 is out')
 })
 
 test('a start that fails says why, and the window can still be closed', async () => {
