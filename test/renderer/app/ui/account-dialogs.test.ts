@@ -235,6 +235,10 @@ test('damaged files are counted and listed, and the real result of a repair is s
     assert.match(String(await texts('.toast__body')), words)
     await page.run(async () => (await import('#app/renderer/js/core/toast.js')).clear())
   }
+  await answer({ 'versions:verify': { ...report, profile: false } })
+  await open('checkFiles', INSTANCE)
+  assert.match(String(await texts('.toast__body')), /isn’t installed/)
+  assert.deepEqual(await texts('.modal'), [])
   const [asked] = await sent('versions:verify')
   assert.deepEqual(asked, ['own', null], 'the back end knows what the instance starts')
   assert.deepEqual((await sent('versions:install')).at(-1), [

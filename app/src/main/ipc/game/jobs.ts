@@ -53,8 +53,10 @@ async function verifyVersion(id: string | undefined, wanted: string | undefined)
   try {
     return await runJob({ id: newJobId('verify'), instanceId: instance.id, labels }, async ({ tell }) => {
       const report = await verify(instance.id, version, { onProgress: tell })
-      const { healthy, missing, corrupt } = report
-      const label = healthy ? labels.done : `Files of ${name} need to be repaired`
+      const { healthy, missing, corrupt, profile } = report
+      const isNew = !profile && missing.count > 0
+      const trouble = isNew ? `${name} isn’t installed yet` : `Files of ${name} need to be repaired`
+      const label = healthy ? labels.done : trouble
       tell({ phase: 'done', label, summary: summaryOf(report) })
       const result = healthy ? 'in order' : `${missing.count} files missing, ${corrupt.count} damaged`
       log.info(`${version} of ${instance.name}: ${result}`)

@@ -125,8 +125,9 @@ async function bringUpToDate(account: AccountRecord, lasting: number): Promise<v
     return
   }
   const isUsable = !endsWithin(EXPIRY_MARGIN_MS, account)
+  const hasRunOut = account.tokenExpiresAt !== null && !isUsable
   // Without a token for renewals, the attempt only tells the player why that isn't possible.
-  const isDue = canRefresh(account) ? account.needsSignIn || endsWithin(lasting, account) : !isUsable
+  const isDue = canRefresh(account) ? account.needsSignIn || endsWithin(lasting, account) : hasRunOut
   if (!isDue) return
   const renewed = refresh(account.id).then(
     () => undefined,

@@ -32,6 +32,8 @@ export async function checkFiles(instance?: InstanceView | null): Promise<void> 
       toast.success('Everything is in place', `${files(report.checked)} of ${name} checked, all fine.`, {
         celebrate: true,
       })
+    } else if (!report.profile && report.missing.count > 0) {
+      toast.info('Nothing to check yet', `${name} isn’t installed. Play downloads its files first.`)
     } else if (await wantsRepair(target, report)) await repair(target, report.version)
   } catch (error) {
     toast.error('Couldn’t check the files', messageOf(error, 'Try again in a moment.'), {
@@ -94,7 +96,7 @@ function summary({ version, checked, corrupt, missing, natives, profile }: Verif
         accent: absent > 0,
       }),
     ]),
-    profile ? null : el('p', { text: 'The file that describes this version is missing too.' }),
+    profile ? null : el('p', { text: 'The file that describes this version is missing.' }),
     ...issues.map(issue => finding(issue, corrupt.sample.items.includes(issue) ? 'alert' : 'eye-off')),
     unlisted > 0 ? el('p', { class: 'note', text: `And ${files(unlisted)} more.` }) : null,
   ])
