@@ -8,7 +8,7 @@ import { posix, resolve, sep } from 'node:path'
 import { promisify } from 'node:util'
 import { inflateRaw, inflateRawSync } from 'node:zlib'
 import { makeFolder, writeWhole } from './files.js'
-import { isHeld } from './held.js'
+import { isHeld, whenReleased } from './held.js'
 
 export interface ZipEntry {
   /** With forward slashes and without a leading `./`. */
@@ -214,7 +214,7 @@ export async function extractZip(
   destination: string,
   { filter, onProgress, overwrite = true, maxTotalBytes = MAX_EXTRACT_BYTES }: ExtractOptions = {},
 ): Promise<string[]> {
-  const archive = ZipArchive.open(path)
+  const archive = await whenReleased(() => ZipArchive.open(path))
   try {
     const kept = archive.fileNames().filter(name => !filter || filter(name))
     const total = kept.reduce((sum, name) => sum + (archive.get(name)?.uncompressedSize ?? 0), 0)

@@ -8,7 +8,7 @@ import { join } from 'node:path'
 import type { NativesResult, NativesStatus, VerifyIssue } from '../../../../shared/records/versions.js'
 import { diskTrouble, makeFolder, sizeOf, writeWhole } from '../../../util/files.js'
 import { hashBuffer, hashFile } from '../../../util/hash.js'
-import { untilReleased } from '../../../util/held.js'
+import { whenReleased } from '../../../util/held.js'
 import { mapOf, textOf } from '../../../util/json.js'
 import { logger } from '../../../util/logger.js'
 import { isPlainObject } from '../../../util/objects.js'
@@ -138,8 +138,7 @@ async function unpack(
   let archive: ZipArchive | undefined
   try {
     // A virus scanner may be reading what was just downloaded.
-    await untilReleased(dest)
-    archive = ZipArchive.open(dest)
+    archive = await whenReleased(() => ZipArchive.open(dest))
     // The archive has folders, but the game looks in a single one. If names repeat, the last file counts.
     const entries = new Map<string, string>()
     for (const entry of archive.fileNames()) {
