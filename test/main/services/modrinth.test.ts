@@ -138,7 +138,7 @@ test('what a mod needs is installed in the version that fits, beside others and 
   assert.deepEqual(names.slice(0, 5), ['main', 'lib-a', 'pinned', 'forged', 'older'])
   assert.equal(names.length, 5 + many.length)
   assert.deepEqual(failed, [
-    { source: 'Not yet here', reason: 'There’s no version of this mod for fabric and Minecraft 1.21.11.' },
+    { source: 'Not yet here', reason: 'There’s no version of this mod for Fabric and Minecraft 1.21.11.' },
   ])
 })
 
@@ -176,7 +176,7 @@ test('stored mods are downloaded only once for all instances', async () => {
 
 test('unsafe or unsuitable files are refused, and leave nothing behind', async () => {
   const cases: [Partial<CatalogueMod>, RegExp][] = [
-    [{ game: '1.20.1' }, /no version of this mod for fabric and Minecraft 1\.21\.11/],
+    [{ game: '1.20.1' }, /no version of this mod for Fabric and Minecraft 1\.21\.11/],
     [{ file: { hashes: { sha1: 'a'.repeat(40) } } }, /./],
     [{ file: { hashes: {} } }, /no checksum/],
     [{ file: { url: 'http://cdn.modrinth.com/a.jar' } }, /secure/],

@@ -2,6 +2,7 @@
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { MODRINTH } from '../../shared/constants.js'
+import { loaderName } from '../../shared/loader-name.js'
 import type {
   HitView,
   ModrinthInstallRequest,
@@ -214,11 +215,13 @@ async function choose(
 ): Promise<Choice> {
   const versions = await versionsFor(projectId, gameVersion, loader)
   if (versions.length === 0) {
-    throw new Error(`There’s no version of this mod for ${loader} and Minecraft ${gameVersion}.`)
+    throw new Error(`There’s no version of this mod for ${loaderName(loader)} and Minecraft ${gameVersion}.`)
   }
   const version = versionId ? versions.find(({ id }) => id === versionId) : versions[0]
   if (!version)
-    throw new Error(`This version of the mod isn’t made for ${loader} and Minecraft ${gameVersion}.`)
+    throw new Error(
+      `This version of the mod isn’t made for ${loaderName(loader)} and Minecraft ${gameVersion}.`,
+    )
   return choiceOf(version)
 }
 
@@ -277,7 +280,9 @@ function refuseOtherTarget(instanceId: string, { gameVersion, loader }: Modrinth
   const { name, ...instance } = instances.requireInstance(instanceId)
   const now = targetOf(instance)
   if (now.gameVersion === gameVersion && now.loader === loader) return
-  throw new Error(`${name} has another version now, and this file was for ${loader} and ${gameVersion}.`)
+  throw new Error(
+    `${name} has another version now, and this file was for ${loaderName(loader)} and ${gameVersion}.`,
+  )
 }
 
 /**

@@ -1,3 +1,4 @@
+import { loaderName } from '../../../../shared/loader-name.js'
 import { withoutTurns } from '../../../../shared/reading-direction.js'
 import type { FlagHit, ListedMod } from '../../../../shared/records/mods.js'
 import type { PageContext } from '../../app/context.js'
@@ -23,7 +24,7 @@ import {
 import { showModDetails } from './details.js'
 import { copyName, reveal } from './files.js'
 import type { InstalledMod, InstalledMods } from './installed.js'
-import { compactMc, loaderName, type View } from './library.js'
+import { compactMc, type View } from './library.js'
 
 const DESCRIPTION_LENGTH = 220 // characters
 const UNKNOWN = '—'

@@ -1,3 +1,4 @@
+import { loaderName } from '../../../../shared/loader-name.js'
 import { withoutTurns } from '../../../../shared/reading-direction.js'
 import type { ListedMod, ModInspection } from '../../../../shared/records/mods.js'
 import type { PageContext } from '../../app/context.js'
@@ -5,7 +6,7 @@ import { kv, statusLine } from '../../components/widgets/index.js'
 import { el, formatBytes, formatDate, icon } from '../../core/dom.js'
 import * as modal from '../../core/modal.js'
 import { copyName, reveal } from './files.js'
-import { loaderName, monogram } from './library.js'
+import { monogram } from './library.js'
 
 const MAX_AUTHORS = 3
 

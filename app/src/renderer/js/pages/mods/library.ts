@@ -1,20 +1,9 @@
 /** Decides which mods are shown, and formats their details. */
 import type { ListedMod } from '../../../../shared/records/mods.js'
-import { capitalize } from '../../core/dom.js'
 
 export type Filter = 'all' | 'enabled' | 'disabled' | 'flagged'
 export type View = 'grid' | 'list'
 
-const LOADER_NAMES: Readonly<Record<string, string>> = {
-  fabric: 'Fabric',
-  forge: 'Forge',
-  neoforge: 'NeoForge',
-  quilt: 'Quilt',
-  liteloader: 'LiteLoader',
-  rift: 'Rift',
-  modloader: 'ModLoader',
-}
-const UNKNOWN_LOADER = 'unknown'
 const SHORT_VERSION = 12 // characters
 
 const FILTERS: Readonly<Record<Filter, (mod: ListedMod) => boolean>> = {
@@ -29,12 +18,6 @@ export function isVisible(mod: ListedMod, filter: Filter, search: string): boole
   const { displayName, modId, fileName, authors } = mod
   const text = [displayName, modId ?? '', fileName, authors.join(' ')].join(' ').toLowerCase()
   return FILTERS[filter](mod) && text.includes(search.trim().toLowerCase())
-}
-
-export function loaderName(loader?: string | null): string {
-  const id = (loader ?? '').trim().toLowerCase()
-  if (id === '' || id === UNKNOWN_LOADER) return 'Unknown loader'
-  return Object.hasOwn(LOADER_NAMES, id) ? (LOADER_NAMES[id] ?? id) : capitalize(id)
 }
 
 /** `1.20+` for `>=1.20 <1.22`, and for a list that begins with 1.20. */
