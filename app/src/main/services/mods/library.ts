@@ -50,7 +50,8 @@ const SLICE_MS = 8
 const STILL_GROWING_MS = 10_000
 
 /** Files without which a mod can't add anything to a world. */
-const CONTENT = /^(assets\/[^/]+\/(blockstates|items|models\/item)|data\/[^/]+\/(worldgen|dimension))\/./
+const CONTENT =
+  /^(assets\/(?!minecraft\/)[^/]+\/(blockstates|items|models\/item)|data\/[^/]+\/(worldgen|dimension))\/./
 
 const NAME_LENGTH = 200
 const VERSION_LENGTH = 32
