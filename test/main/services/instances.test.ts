@@ -121,6 +121,13 @@ describe('the instances', () => {
     assert.deepEqual([name, memory, gameDir], ['Größe', 3072, elsewhere])
     assert.equal(instances.get('copy')?.gameDir, paths.instanceGame('copy'))
 
+    // A damaged or malicious one never keeps the launcher from starting.
+    const deep = `${'{"a":'.repeat(100)}1${'}'.repeat(100)}`
+    writeFileSync(
+      join(paths.instance('copy'), 'last-game.json'),
+      `{"instance":{"id":"copy","resolution":${deep}}}`,
+    )
+
     if (!canLink) return
     const moved = join(elsewhere, 'moved')
     renameSync(paths.instance(other.id), moved)

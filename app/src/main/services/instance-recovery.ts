@@ -12,6 +12,7 @@ import { writeWholeSync } from '../util/files.js'
 import { fieldsOf, listOf, memberOf, parseJson, textOf } from '../util/json.js'
 import { logger } from '../util/logger.js'
 import { asString, type NbtTag, parse, TAG } from '../util/nbt.js'
+import { isHarmless } from '../util/objects.js'
 import { worldsIn } from './instance-removal.js'
 import { paths } from './paths.js'
 
@@ -65,8 +66,8 @@ export function findInstances(): (Record<string, unknown> & { id: string })[] {
     .filter(({ name }) => /^[\w-]+$/.test(name))
     .map(({ name: id }) => {
       const known = fieldsOf(memberOf(readNote(noteOf(id)), 'instance'))
-      // Players also copy these folders.
-      return known?.id === id ? { ...known, id } : guess(id)
+      // Players also copy these folders, even from others, and Java's options can start any program.
+      return known?.id === id ? { ...known, id, customJvmArgs: '' } : guess(id)
     })
 }
 
@@ -92,7 +93,8 @@ function latestGames(ids: readonly string[]): unknown[] {
 
 function readNote(path: string): unknown {
   try {
-    return parseJson(readFileSync(path))
+    const note = parseJson(readFileSync(path))
+    return isHarmless(note) ? note : undefined
   } catch {
     return undefined
   }
