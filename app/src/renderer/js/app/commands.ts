@@ -42,11 +42,11 @@ const TOGGLES: readonly Toggle[] = [
 
 /** More words that find a section of the settings. */
 const SECTION_WORDS: Readonly<Record<string, string>> = {
-  general: 'startup autostart tray language',
+  general: 'startup autostart tray language run setup again',
   appearance: 'colour animations effects blur font zoom',
   minecraft: 'resolution fullscreen window size folder server',
   java: 'ram memory heap garbage collector',
-  accounts: 'login logout skin',
+  accounts: 'login logout sign in skin',
   downloads: 'offline mobile data speed limit',
   notifications: 'sound mute quiet volume',
   privacy: 'reports tracking telemetry discord assistant',
@@ -143,7 +143,7 @@ function account({ ui, toast }: Context): Command[] {
       label: 'Switch account',
       detail: 'Play with another account, or add one',
       icon: 'user',
-      keywords: 'change profile login',
+      keywords: 'change profile login sign in',
       run: () => ui.accountSwitcher(),
     },
     {

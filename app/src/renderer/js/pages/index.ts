@@ -23,7 +23,7 @@ export const PAGES: readonly PageDescriptor[] = [
     label: 'Instances',
     icon: 'cube',
     title: 'Instances',
-    keywords: 'library versions profiles installations create play worlds',
+    keywords: 'library versions profiles installations create play worlds check files repair',
     mount: instances.mount,
   },
   {
@@ -63,7 +63,7 @@ export const PAGES: readonly PageDescriptor[] = [
     label: 'Settings',
     icon: 'sliders',
     title: 'Settings',
-    keywords: 'options preferences theme dark memory ram java sound fullscreen privacy reset',
+    keywords: 'options preferences theme dark memory ram java sound fullscreen privacy reset backup',
     mount: settings.mount,
   },
   {
