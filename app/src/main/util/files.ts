@@ -16,10 +16,9 @@ import {
 } from 'node:fs'
 import { constants, copyFile, open, rename, rm, stat, writeFile } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
-import { setTimeout as sleep } from 'node:timers/promises'
 import { codeOf } from './errors.js'
 import { randomId } from './hash.js'
-import { isHeld, LOOK_AGAIN_MS, NEW_HELD_MS } from './held.js'
+import { isHeld, LOOK_AGAIN_MS, NEW_HELD_MS, whenReleased } from './held.js'
 
 /** Permissions of a file that only its owner may read. */
 export const OWNER_ONLY = 0o600
@@ -225,25 +224,20 @@ export async function replace(
 }
 
 /** If `to` returns undefined, the file stays where it is. */
-async function renameOnceReleased(
+function renameOnceReleased(
   from: string,
   to: string | (() => string | undefined),
   patienceMs: number,
   flush = false,
 ): Promise<void> {
-  for (const end = performance.now() + patienceMs; ; await sleep(LOOK_AGAIN_MS)) {
-    try {
-      const target = typeof to === 'function' ? to() : to
-      if (target === undefined) return
-      // Nothing may take a name that was just chosen before the file has it.
-      if (typeof to === 'function') renameSync(from, target)
-      else await rename(from, target)
-      if (flush) await flushFolder(dirname(target))
-      return
-    } catch (error) {
-      if (!isHeld(error) || performance.now() > end) throw error
-    }
-  }
+  return whenReleased(async () => {
+    const target = typeof to === 'function' ? to() : to
+    if (target === undefined) return
+    // Nothing may take a name that was just chosen before the file has it.
+    if (typeof to === 'function') renameSync(from, target)
+    else await rename(from, target)
+    if (flush) await flushFolder(dirname(target))
+  }, patienceMs)
 }
 
 async function flushFile(path: string): Promise<void> {

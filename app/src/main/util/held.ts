@@ -17,8 +17,8 @@ export function openReleased(path: string): Promise<FileHandle> {
 }
 
 /** Uses a file. If another program holds it, this waits and begins again, for a while. */
-export async function whenReleased<T>(action: () => T | Promise<T>): Promise<T> {
-  for (const end = performance.now() + NEW_HELD_MS; ; await sleep(LOOK_AGAIN_MS)) {
+export async function whenReleased<T>(action: () => T | Promise<T>, patienceMs = NEW_HELD_MS): Promise<T> {
+  for (const end = performance.now() + patienceMs; ; await sleep(LOOK_AGAIN_MS)) {
     try {
       return await action()
     } catch (error) {
