@@ -31,7 +31,7 @@ const signIn = playSignIn(world)
 const [alex] = signIn.players
 /** Accepts every connection and never answers, like a password store that waits for its own password. */
 const callers: Socket[] = []
-const silentStore = createServer(socket => callers.push(socket)).listen(join(folder, 'bus'))
+const silentStore = createServer(socket => callers.push(socket.resume())).listen(join(folder, 'bus'))
 let launcher: Launcher
 
 async function start(settings?: SettingsPatch): Promise<void> {
@@ -105,13 +105,9 @@ test('a password store that never answers blocks nothing, and nobody is signed o
   await useSilentStore()
   const request = `pelto.invoke('accounts:addSession', '${signIn.game.tokenFor(alex)}')`
   const signedIn = storedAfter(request, 'accounts.json')
-  let answers = 0
-  while ((await Promise.race([signedIn, sleep(20)])) === undefined) {
-    await launcher.ask('accounts:list')
-    if (callers.length > 0) answers += 1
-  }
-  // The first one could have waited for the store.
-  assert.ok(answers > 1, 'other requests are answered while the store is asked')
+  const caller = await until(() => callers[0])
+  await launcher.ask('accounts:list')
+  assert.equal(caller.closed, false, 'other requests are answered while the store is still being asked')
   assert.ok((await signedIn).includes(alex.name))
   await launcher.kill()
 
