@@ -458,6 +458,12 @@ net.fabricmc.loader.impl.FormattedException: java.lang.UnsupportedClassVersionEr
         /'Fast'/,
       ],
       [
+        'a Java that gives no reason next to lines of the game',
+        `${gameLog(line('INFO', 'Setting user: Anna'))}\nError: Could not create the Java Virtual Machine.`,
+        'jvm-start-failure',
+        /^This Java is damaged/,
+      ],
+      [
         'a Java that lacks what an option asks for',
         'Error occurred during initialization of boot layer\njava.lang.module.FindException: Module oil not found',
         'jvm-start-failure',
