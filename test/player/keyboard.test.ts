@@ -35,11 +35,7 @@ let launcher: Launcher
 
 before(async () => {
   playWholeGame(world)
-  launcher = await startLauncher({
-    settings: { general: { wizardCompleted: false } },
-    // Without a session bus, the launcher can't use the real store of secrets on this computer.
-    env: { DBUS_SESSION_BUS_ADDRESS: 'disabled:' },
-  })
+  launcher = await startLauncher({ settings: { general: { wizardCompleted: false } } })
   await launcher.evaluate(LISTEN)
 })
 after(async () => {

@@ -57,11 +57,11 @@ export function mount(host: HTMLElement, context: PageContext): PageView {
   let areServerModsOff = false
   const installing = el('div', { class: 'mods__installing' })
   const total = el('strong')
-  const looked = el('span', {
+  const serverMods = el('span', {
     dataset: { tip: 'They belong to Pelto SMP. You’ll find them in the settings.' },
   })
   const shared = el('span')
-  const summary = el('p', { class: 'mods__summary', role: 'status' }, [total, looked, shared])
+  const summary = el('p', { class: 'mods__summary', role: 'status' }, [total, serverMods, shared])
   const region = el('div', { class: 'mods__list' })
   let grid: (LongGrid<InstalledMod> & { readonly view: View }) | null = null
 
@@ -95,12 +95,14 @@ export function mount(host: HTMLElement, context: PageContext): PageView {
   function renderSummary(): void {
     const { stats } = mods
     const managed = stats?.managedCount ?? 0
-    const selected = instance()
-    const sharers = selected && sharersOf(selected)
+    const sharers = sharersOf(instance())
     // Only what changes is written, because screen readers read it out.
     setText(total, stats ? `${formatCount(stats.count, 'mod')} · ${formatBytes(stats.bytes, 0)}` : '')
     const fate = areServerModsOff ? 'removes when you next play' : 'looks after'
-    setText(looked, managed > 0 ? ` and ${formatCount(managed, 'server mod')} that the launcher ${fate}` : '')
+    setText(
+      serverMods,
+      managed > 0 ? ` and ${formatCount(managed, 'server mod')} that the launcher ${fate}` : '',
+    )
     setText(
       shared,
       sharers ? `. The same mods as in ${sharers}: what you change here counts there, too.` : '',
