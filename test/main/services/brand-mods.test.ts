@@ -187,7 +187,7 @@ test('a published build replaces the packaged one if it fits and is complete', a
 })
 
 test('if the file server hangs, the game starts soon, with the newest release that the instance has', async () => {
-  const old: PublishedMod = { modId: 'pelto-quests', id: 'q1', mcVersions: ['1.21.5'] }
+  const old: PublishedMod = { modId: 'pelto-quests', id: 'h1', mcVersions: ['1.21.5'] }
   playReleases(world, [old])
   const { id, dir } = fabricInstance('1.21.5')
   await serverMods.sync(id)
@@ -195,11 +195,11 @@ test('if the file server hangs, the game starts soon, with the newest release th
 
   // As after "Clear cache".
   await removeOnceClosed(paths.cache)
-  playReleases(world, [{ ...old, id: 'q2' }, old])
+  playReleases(world, [{ ...old, id: 'h2' }, old])
   world.route(`${RELEASES}/files/*`, { breaks: { how: 'stall' } })
-  for (const file of ['q1', 'q2']) world.route(`${RELEASES}/files/${file}`, { breaks: { how: 'stall' } })
+  for (const file of ['h1', 'h2']) world.route(`${RELEASES}/files/${file}`, { breaks: { how: 'stall' } })
   const before = readdirSync(dir)
-  assert.ok(before.includes('pelto-quests-q1.jar'))
+  assert.ok(before.includes('pelto-quests-h1.jar'))
   const waitOfGame = async () => {
     const started = performance.now()
     await serverMods.sync(id)
@@ -210,8 +210,24 @@ test('if the file server hangs, the game starts soon, with the newest release th
   // The first game waits for five seconds. On a busy computer, the next one may need some time for itself.
   await until(async () => (await waitOfGame()) < 5000, 15_000)
   // Otherwise, the downloads would go on.
-  for (const file of ['*', 'q1', 'q2']) world.route(`${RELEASES}/files/${file}`, { status: 404 })
+  for (const file of ['*', 'h1', 'h2']) world.route(`${RELEASES}/files/${file}`, { status: 404 })
   dropConnections()
+})
+
+test('after a change of version and back, the newest release returns although it can’t be downloaded', async () => {
+  playReleases(world, [{ modId: 'pelto-quests', id: 'k1', mcVersions: ['1.21.4'] }])
+  const { id, dir } = fabricInstance('1.21.4')
+  await serverMods.sync(id)
+  const { loader } = instances.requireInstance(id)
+  instances.update(id, { version: '1.8.9', loader: null })
+  assert.equal((await serverMods.sync(id)).removed, 2)
+
+  // As after "Clear cache".
+  await removeOnceClosed(paths.cache)
+  world.route(`${RELEASES}/files/k1`, { status: 404 })
+  instances.update(id, { version: '1.21.4', loader })
+  await serverMods.sync(id)
+  assert.deepEqual(readdirSync(dir), ['fabric-api-1.jar', BRAND, 'pelto-quests-k1.jar'])
 })
 
 const MIXIN = 'Mixin apply failed'

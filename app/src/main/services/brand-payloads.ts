@@ -294,10 +294,11 @@ function presentReleases({ mods }: ReleaseManifest, mc?: string | null): Resolve
 }
 
 function named(modId: string) {
-  return ({ id: releaseId, fileName }: ServerModRelease) => ({
+  return ({ id: releaseId, fileName, sha256 }: ServerModRelease) => ({
     modId,
     releaseId,
     ...(fileName && { fileName }),
+    ...(sha256 && { sha256 }),
   })
 }
 

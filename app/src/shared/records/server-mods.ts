@@ -58,6 +58,8 @@ export interface ResolvedRelease {
   file: string
   /** The jar's own name; missing if the release doesn't name one. */
   fileName?: string
+  /** The digest that the service names. */
+  sha256?: string
   /** The jar has just been downloaded. */
   fetched: boolean
 }

@@ -11,7 +11,7 @@ import { isArchive } from '../../util/zip.js'
 import * as serverModReleases from '../brand-payloads.js'
 import * as instances from '../instances.js'
 import { apiReady, gameVersionOf } from '../minecraft/install/fabric.js'
-import { backUp } from '../minecraft/install/mod-backups.js'
+import { backUp, backupOf } from '../minecraft/install/mod-backups.js'
 import { list as countMods } from '../mods/library.js'
 import { isManagedName, MOD_IDS, servesVersion } from '../server-mod-names.js'
 import { packagedVersions, payload, type ServerModJar } from './packaged.js'
@@ -118,12 +118,14 @@ async function releasesFor(instanceId: string, mc: string, loader: string | null
   try {
     const { releases, absent } = await serverModReleases.resolve({ mc, loader })
     const jars = releases.map(release => ({ name: nameOf(release), file: release.file, mc: ['*'] }))
-    // The packaged jar is older than a release that the instance already has.
+    // The packaged jar is older than a release that the instance already has, or had before it changed its version.
     for (const release of absent) {
+      if (jars.some(jar => jar.name.toLowerCase().startsWith(`${release.modId}-`))) continue
       const name = nameOf(release)
-      const file = join(instances.modsPath(instanceId), name)
-      const isServed = jars.some(jar => jar.name.toLowerCase().startsWith(`${release.modId}-`))
-      if (!isServed && isArchive(file)) jars.push({ name, file, mc: ['*'] })
+      const own = join(instances.modsPath(instanceId), name)
+      const { sha256 = '' } = release
+      const file = isArchive(own) ? own : await backupOf(name, sha256, 'server-mods', 'sha256')
+      if (file) jars.push({ name, file, mc: ['*'] })
     }
     return jars
   } catch (error) {

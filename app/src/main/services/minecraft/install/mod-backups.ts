@@ -28,12 +28,18 @@ export async function backUp(file: string, kind: BackupKind): Promise<boolean> {
   }
 }
 
-/** The path of a backup of this jar with this SHA-1 digest. */
-export async function backupOf(name: string, sha1: string, kind: BackupKind): Promise<string | undefined> {
+/** The path of a backup of this jar with this digest. */
+export async function backupOf(
+  name: string,
+  digest: string,
+  kind: BackupKind,
+  algorithm = 'sha1',
+): Promise<string | undefined> {
   const folder = folderOf(kind)
   for (const backup of await readdir(folder).catch(() => [])) {
     const path = join(folder, backup)
-    if (backup.startsWith(`${name}.`) && (await hashFile(path).catch(() => '')) === sha1) return path
+    if (backup.startsWith(`${name}.`) && (await hashFile(path, algorithm).catch(() => '')) === digest)
+      return path
   }
   return undefined
 }
