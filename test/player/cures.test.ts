@@ -10,7 +10,7 @@ import { until } from '../until.js'
 import { startWorld } from '../world/file-server.js'
 import { jar } from '../world/jar.js'
 import { playCatalogue } from '../world/mod-catalogue.js'
-import { howStarted, order } from '../world/stand-in-game/game.js'
+import { howStarted, type Order, order } from '../world/stand-in-game/game.js'
 import { playWholeGame } from '../world/whole-game.js'
 
 const DEMO = '.modal:not([data-leaving]) .modal__foot .btn:not(.btn--primary)'
@@ -40,8 +40,19 @@ const has = (file: string) => existsSync(join(game, 'mods', file))
 /** Plays a short game. With a complaint of the mod loader, it crashes, and the player looks at what to try. */
 async function play(complaint?: string): Promise<void> {
   const said = 'net.fabricmc.loader.impl.FormattedException: Some of your mods are incompatible!'
-  if (complaint) order(game, `err ${said}`, `err \t - ${complaint}`, 'exit 1')
-  else order(game, 'exit 0')
+  if (complaint) await crash(said, `\t - ${complaint}`)
+  else assert.equal(await end('exit 0'), false)
+}
+
+/** The game prints these lines and crashes. The player looks at what to try. */
+async function crash(...lines: string[]): Promise<void> {
+  await end(...lines.map((line): Order => `err ${line}`), 'exit 1')
+  await launcher.clickButton('What to try')
+}
+
+/** Returns whether the game crashed. */
+async function end(...orders: Order[]): Promise<unknown> {
+  order(game, ...orders)
   const ends = () => launcher.told('event:gameState').filter(({ state }) => state === 'stopped')
   const before = ends().length
   await launcher.click('#sidebar .nav[aria-label^="Home"]')
@@ -49,8 +60,7 @@ async function play(complaint?: string): Promise<void> {
   await launcher.click(DEMO)
   await until(() => ends().length > before)
   await howStarted(game)
-  if (complaint) await launcher.clickButton('What to try')
-  else assert.equal(ends().at(-1)?.crashed, false)
+  return ends().at(-1)?.crashed
 }
 
 test('a missing mod is found and installed from the message about the crash', async () => {
@@ -93,4 +103,21 @@ test('a mod for an earlier game version is replaced by the release that fits', a
     readdirSync(join(game, 'mods')).filter(name => name.startsWith('candles') && name.endsWith('.jar')),
     ['candles-2.0+mc26.2.jar'],
   )
+})
+
+test('the button beside an advice leads to the setting itself', async () => {
+  await launcher.ask('settings:patch', { java: { customArgs: '-Dfast=1' } })
+  const cures: [line: string, button: string, setting: string][] = [
+    ['java.lang.OutOfMemoryError: Java heap space', 'Give the game more memory', 'Maximum memory'],
+    [
+      'Error: Could not create the Java Virtual Machine.',
+      'Clear your own Java options',
+      'Extra Java options',
+    ],
+  ]
+  for (const [line, advice, setting] of cures) {
+    await crash(line)
+    await launcher.clickButton(`Open: ${advice}`)
+    await launcher.waitFor(`document.activeElement?.innerText.startsWith(${JSON.stringify(setting)})`)
+  }
 })

@@ -549,7 +549,7 @@ ${line('FATAL', 'Failed to complete lifecycle event COMMON_SETUP, 1 errors found
         'another program that draws on the game',
         '# A fatal error has been detected by the Java Runtime Environment:\n# Problematic frame:\n# C  [DiscordHook64.dll+0x1]',
         null,
-        /draws on the game/,
+        /put into the game/,
       ],
       ['a game that ended well', gameLog(stopped), null, /Nothing in this log/],
       [

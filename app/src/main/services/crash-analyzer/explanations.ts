@@ -55,11 +55,16 @@ export const OVERLAY_CRASHED: Omit<Verdict, 'cause'> = {
       detail:
         'Screen recorders, FPS counters and chats have them. Most can switch them off for a single game.',
     },
+    {
+      label: 'Ask your antivirus program',
+      detail: 'Some watch games from inside. Let it leave out the game folder and Java.',
+    },
   ],
 }
 
 const OVERLAY_REFUSED: Verdict = {
   ...OVERLAY_CRASHED,
+  fixes: OVERLAY_CRASHED.fixes.slice(0, 1),
   title: 'Another program is in the game’s way',
   cause: 'It draws on the game, and one of your mods refuses to run beside it.',
   isOutside: true,

@@ -29,7 +29,7 @@ const HEAP_FULL = /OutOfMemory encountered: Java heap/
 const SOUND =
   /^(?:(?:soft_?oal|lib)?openal|lib(?:pulse|pipewire|asound|jack)|audioses|mmdevapi|wdmaud|nahimic)/i
 /** Libraries that recorders, chats and FPS counters put into games to draw on them. */
-const OVERLAY = /hook|overlay|osd(?:64)?\.dll|^(?:nvspcap|fraps|bdcam|mumble|dxtory)/i
+const OVERLAY = /hook|overlay|hud|osd(?:64)?\.dll|^(?:nvspcap|fraps|bdcam|mumble|dxtory)/i
 const UNREADABLE = /\b(?:JsonSyntax|MalformedJson|JsonParse|Parsing|ConfigLoading)Exception\b/
 const OF_SETTINGS = /\bnightconfig\.|\bConfigLoading|^\s*at [^(]*(?:config|settings|options)/i
 /** Windows couldn't read a part of a program that it keeps on the drive. */
@@ -83,7 +83,7 @@ function driverCrashed({ fixes }: CrashRule, place: string | undefined): Verdict
 function endOf(place = ''): Verdict {
   if (SOUND.test(place)) return { ...SOUND_CRASHED, cause: `It broke in ${place}, which plays the sound.` }
   if (OVERLAY.test(place)) {
-    return { ...OVERLAY_CRASHED, cause: `It broke in ${place}, with which that program draws on the game.` }
+    return { ...OVERLAY_CRASHED, cause: `It broke in ${place}, which that program has put into the game.` }
   }
   if (OWN_CODE.test(place)) return JAVA_BROKE
   const where = place && `, in ${place}`
