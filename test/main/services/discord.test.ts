@@ -45,24 +45,12 @@ stats.init()
 discord.init()
 const apiBaseUrl = `http://127.0.0.1:${typeof address === 'object' && address?.port}`
 const events: LinkEvent[] = []
-let heard: (() => void) | undefined
-discord.on(event => {
-  events.push(event)
-  heard?.()
-})
+discord.on(event => events.push(event))
 after(() => {
   discord.shutdown()
   service.close()
   remove(folder)
 })
-
-async function told(type: LinkEvent['type'], count = 1): Promise<void> {
-  while (events.filter(event => event.type === type).length < count) {
-    await new Promise<void>(resolve => {
-      heard = resolve
-    })
-  }
-}
 
 test('an account is linked on the page that opens, gets its roles, and is forgotten again', async () => {
   APP.discordAppId = ''
@@ -76,7 +64,7 @@ test('an account is linked on the page that opens, gets its roles, and is forgot
   assert.deepEqual([started.started, opened, code.length], [true, ['https://example.org/link'], 12])
   assert.equal((await discord.link(() => {})).started, false)
   linkStatus = { status: 'linked', user: { id: '5', username: 'anna' } }
-  await told('roles')
+  await until(() => events.some(({ type }) => type === 'roles'))
   const { linked, pending } = discord.status()
   assert.deepEqual([linked?.username, linked?.roles, pending], ['anna', ['Player'], null])
   assert.equal(discord.unlink().linked, null)
