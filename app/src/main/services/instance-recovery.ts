@@ -158,8 +158,11 @@ function newestFirst(files: readonly string[]): string[] {
   return times.toSorted((one, other) => other.at - one.at).map(({ file }) => file)
 }
 
-/** Players move large folders to another drive, which may not be connected, and leave a link. */
-function foldersIn(folder: string): Dirent[] {
+/**
+ * Folders and links, even to files or to nothing: players move large folders to another drive, which may not be
+ * connected, and leave a link.
+ */
+export function foldersIn(folder: string): Dirent[] {
   try {
     const entries = readdirSync(folder, { withFileTypes: true })
     return entries.filter(entry => entry.isDirectory() || entry.isSymbolicLink())

@@ -1,5 +1,5 @@
 /** The player's instances: the list, the selected one, and their folders. */
-import { existsSync, lstatSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { basename, dirname, isAbsolute, join } from 'node:path'
 import type {
   InstanceCreate,
@@ -11,14 +11,14 @@ import type {
   InstanceView,
 } from '../../shared/records/instances.js'
 import { messageOf } from '../util/errors.js'
-import { diskTrouble, listFolder, makeFolder, neverCreate, UnreachableFile } from '../util/files.js'
+import { diskTrouble, makeFolder, neverCreate, UnreachableFile } from '../util/files.js'
 import { randomId, shortId } from '../util/hash.js'
 import { Listeners } from '../util/listeners.js'
 import { logger } from '../util/logger.js'
 import { isPlainObject } from '../util/objects.js'
 import { Semaphore } from '../util/pool.js'
 import * as folders from './instance-folders.js'
-import { findInstances, lastVersion, nameOf } from './instance-recovery.js'
+import { findInstances, foldersIn, lastVersion, nameOf } from './instance-recovery.js'
 import * as removal from './instance-removal.js'
 import { JsonStore } from './json-store.js'
 import { paths } from './paths.js'
@@ -530,11 +530,10 @@ function placesOf(record: InstanceRecord): string[] {
 
 /** As deep as the parts of a world, such as its regions. */
 function linksIn(folder: string, levels: number): string[] {
-  return listFolder(folder).flatMap(name => {
-    const path = join(folder, name)
-    const status = lstatSync(path, { throwIfNoEntry: false })
-    const inside = levels > 1 && !status?.isFile() ? linksIn(path, levels - 1) : []
-    return status?.isSymbolicLink() ? [path, ...inside] : inside
+  return foldersIn(folder).flatMap(entry => {
+    const path = join(folder, entry.name)
+    const inside = levels > 1 ? linksIn(path, levels - 1) : []
+    return entry.isSymbolicLink() ? [path, ...inside] : inside
   })
 }
 
