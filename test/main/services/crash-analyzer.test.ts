@@ -689,6 +689,10 @@ net.fabricmc.loader.impl.FormattedException: Some of your mods are incompatible!
         /driver crashed/,
       ],
       [
+        '# A fatal error has been detected by the Java Runtime\n# Problematic frame:\n# C  [ntdll.dll+0x1]\n#\n\nNative frames: (C=native code)\nC  [ntdll.dll+0x1]\nC  [atio6axx.dll+0x2]\nV  [jvm.dll+0x3]\n',
+        /driver crashed/,
+      ],
+      [
         crashReport('Stitching', trace('a.b.StitcherException: Unable to fit: a:b - size: 4096x4096')),
         /Pictures/,
       ],

@@ -1,6 +1,6 @@
 /** Finds the part of a log that is about the crash. The rest names mods that have nothing to do with it. */
 import { CRASH_BANNER } from './context.js'
-import { DAMAGED_JAVA, ENDED_BY_MAC } from './java-errors.js'
+import { DAMAGED_JAVA, ENDED_BY_MAC, withCaller } from './java-errors.js'
 
 export interface CrashLines {
   /** The error and its causes. */
@@ -115,7 +115,13 @@ export function crashLinesIn(lines: readonly string[]): CrashLines | undefined {
     // Errors while the game was shutting down didn't end it.
     (stop < 0 ? lastWords(last < 0 ? latest : latest.slice(0, last)) : undefined) ??
     latest[last]
-  return trace && { trace: withReason(trace, entries), details: [], earlier: errorsIn(entries) }
+  return (
+    trace && {
+      trace: withCaller(withReason(trace, entries), lines),
+      details: [],
+      earlier: errorsIn(entries),
+    }
+  )
 }
 
 /** Whether the game ended at an error screen, which leaves the player nothing to do but close the game. */

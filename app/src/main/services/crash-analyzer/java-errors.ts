@@ -9,6 +9,10 @@ export const DAMAGED_JAVA =
 /** A Mac ends programs that use its windows in the wrong thread, as an old Java or some mods do. */
 export const ENDED_BY_MAC = /\*\*\* Terminating app due to uncaught exception/
 export const OWN_CODE = /^(?:lib)?jvm\b/
+/** Libraries of the system that all programs use. If one breaks, its caller mostly gave it something wrong. */
+const OF_SYSTEM = /^(?:ntdll|kernel(?:32|base)|ucrtbase|msvcrt|vcruntime\d+|lib(?:c|m|pthread|system_\w+))\b/i
+/** `C  [nvoglv64.dll+0xe2318e]` */
+const NATIVE_FRAME = /^C\s+\[([^\]+]+)/
 /** Java's messages that don't include the reason. */
 const PHRASES = /^(?:Error occurred during|Error: Could not create the Java|Error: A fatal exception)/
 /** The game's own lines may be next to Java's. */
@@ -29,13 +33,24 @@ export function reasonOfJava({ trace }: Pick<CrashLines, 'trace'>): string | und
 }
 
 /** The library that Java crashed in: `# C  [nvoglv64.dll+0xe2318e]`. */
-export function placeInJava({ trace }: CrashLines): string | undefined {
+export function placeInJava({ trace }: Pick<CrashLines, 'trace'>): string | undefined {
   if (trace.some(line => ENDED_BY_MAC.test(line))) return 'jvm'
   const frame = trace.findIndex(line => line.startsWith('# Problematic frame:'))
   const place = frame < 0 ? undefined : trace[frame + 1]
   // The game's own code, as Java has translated it: `# J 1234 c2 net.minecraft.Thing.run()V`.
   if (/^# +J /i.test(place ?? '')) return 'jvm'
   return /\[([^\]+]+)/.exec(place ?? '')?.[1]
+}
+
+/** Names the caller instead if Java crashed in the system's own library, and its report lists who called that. */
+export function withCaller(trace: string[], lines: readonly string[]): string[] {
+  if (!OF_SYSTEM.test(placeInJava({ trace }) ?? '')) return trace
+  const start = lines.findLastIndex(line => line.startsWith('Native frames:')) + 1
+  const libraryOf = (line: string) => NATIVE_FRAME.exec(line)?.[1]
+  const next = start > 0 && lines.slice(start).find(line => !OF_SYSTEM.test(libraryOf(line) ?? ''))
+  const caller = next && libraryOf(next)
+  const frame = trace.findIndex(line => line.startsWith('# Problematic frame:')) + 1
+  return caller ? trace.toSpliced(frame, 1, `# C  [${caller}]`) : trace
 }
 
 /** Whether Java has crashed in a library, and not in its own code. */
