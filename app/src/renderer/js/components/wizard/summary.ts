@@ -1,3 +1,4 @@
+import { themeById } from '../../../../shared/themes.js'
 import { playInstance, settings } from '../../app/state.js'
 import { formatMemory } from '../../core/dom.js'
 import { speak } from '../../core/speak.js'
@@ -8,7 +9,7 @@ export function summaryStep(): HTMLElement {
   const facts: [string, string][] = [
     ['Game version', state.version ?? 'Chosen when you press Play'],
     ['Instance', playInstance()?.name ?? 'Made when you press Play'],
-    ['Theme', settings('appearance.theme') || 'frost'],
+    ['Theme', themeById(settings('appearance.theme')).label],
     ['Memory', formatMemory(settings('java.maxMemoryMb'))],
     ['Updates', settings('general.checkUpdatesOnStartup') ? 'Checked at startup' : 'Only when you ask'],
   ]
