@@ -97,8 +97,10 @@ test('the next launcher knows from its logs whether a left game has crashed', as
 
 test('a crash while no launcher is running is told by the next one', async () => {
   const crashes = `fs.writeFileSync('logs/latest.log', '[20:10:01] [Render thread/ERROR]: Reported exception thrown!')`
-  const { id, gameDir } = findLeft(`const launcher = process.ppid
-    setInterval(() => { if (process.ppid !== launcher) { ${crashes}; process.exit(1) } }, 50)`)
+  const { id, gameDir } = findLeft(
+    `setInterval(() => { if (fs.existsSync('now')) { ${crashes}; process.exit(1) } }, 50)`,
+  )
+  writeFileSync(join(gameDir, 'now'), '')
   const { running } = JSON.parse(readFileSync(paths.files.launches, 'utf8'))
   await until(() => !isRunning(running.pid))
   launch.init()
