@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict'
+import { once } from 'node:events'
 import { mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
 import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, beforeEach, mock, test } from 'node:test'
@@ -90,6 +92,17 @@ const ordinary = [
 for (const prompt of ordinary) {
   test(`"${prompt}" is an ordinary question`, () => assert.equal(assistant.screen(prompt).refuse, false))
 }
+
+test('a service without an assistant isn’t called broken', async t => {
+  const none = createServer((_, response) => response.writeHead(404).end()).listen(0, '127.0.0.1')
+  await once(none, 'listening')
+  t.after(() => {
+    process.env.PELTO_AI_ENDPOINT = chat.endpoint
+    none.close()
+  })
+  process.env.PELTO_AI_ENDPOINT = `http://127.0.0.1:${Object(none.address()).port}`
+  await assert.rejects(assistant.models(true), /isn’t available/)
+})
 
 test('an answer that is only code is replaced', async () => {
   chat.next = ['Sure:\n```java\nSystem.exit(0);\n```']

@@ -56,7 +56,11 @@ export function isKeyless(): boolean {
 export async function models(force = false): Promise<ModelEntry[]> {
   const age = known ? Date.now() - known.at : Number.POSITIVE_INFINITY
   if (known && !force && age >= 0 && age < MODELS_FRESH_MS) return known.models
-  const reply = await ask('/models', undefined, keys.available()[0], MODELS_MS)
+  const reply = await ask('/models', undefined, keys.available()[0], MODELS_MS).catch(error => {
+    // The network's owners needn't offer one.
+    const isNone = error instanceof HttpError && error.status === 404
+    throw isNone ? new Error('The assistant isn’t available at the moment.', { cause: error }) : error
+  })
   const free = (listOf(fieldsOf(reply)?.data, readModel) ?? []).filter(({ free }) => free)
   if (free.length === 0) throw new Error('The chat service offers no free model right now. Try again later.')
   known = { at: Date.now(), models: free.sort(byFitness) }
