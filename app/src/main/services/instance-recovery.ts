@@ -2,7 +2,7 @@
  * Finds the player's instances and worlds again if their list or the settings are lost. Each instance has left a
  * folder, with a note about its last game.
  */
-import { type Dirent, existsSync, readdirSync, readFileSync, statSync } from 'node:fs'
+import { type Dirent, existsSync, readdirSync, readFileSync, statSync, utimesSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { gunzipSync } from 'node:zlib'
 import type { InstanceRecord } from '../../shared/records/instances.js'
@@ -51,6 +51,24 @@ export function noteLastGame(game: LastGame): void {
 export function lastMods(modsFolder: string, ids: readonly string[]): PlayedMod[] {
   const [latest] = latestGames(ids).filter(game => memberOf(game, 'modsFolder') === modsFolder)
   return listOf(memberOf(latest, 'mods'), readPlayedMod) ?? []
+}
+
+/** Call it when the player removes a mod: their worlds have to do without it. */
+export function forgetLastMod(modsFolder: string, ids: readonly string[], file: string): void {
+  for (const path of ids.map(noteOf)) {
+    const note = fieldsOf(readNote(path))
+    const played = listOf(note?.mods, readPlayedMod) ?? []
+    if (note?.modsFolder !== modsFolder || !played.some(mod => mod.file === file)) continue
+    try {
+      const { atime, mtime } = statSync(path)
+      const mods = played.filter(mod => mod.file !== file)
+      writeWholeSync(path, JSON.stringify({ ...note, mods }, null, 2))
+      // It tells which game was the last one.
+      utimesSync(path, atime, mtime)
+    } catch (error) {
+      log.warn(`The next game will ask for ${file}: ${messageOf(error)}`)
+    }
+  }
 }
 
 /** The setting for the shared folder at the last game; undefined if each instance had its own, or nobody knows. */

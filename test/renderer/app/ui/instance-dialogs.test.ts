@@ -59,6 +59,22 @@ test('a new instance can be named while the list of versions is still loading', 
   assert.equal(await height(), before)
 })
 
+test('nobody takes over old worlds before reading that they are there', async () => {
+  const old = { folder: '/launcher/instances/lumi', worlds: 2, version: '1.21.4' }
+  await answer({ 'versions:manifest': listing('26.2', '1.21.4'), 'instances:leftover': old })
+  await open('instanceCreator')
+  await answer({}, ['instances:leftover'])
+  await type('.modal input', 'Lumi')
+  await page.press('Enter')
+  await release(0)
+  await release(1)
+  assert.match(String(await texts('.modal__error')), /removed instance of this name/)
+  assert.deepEqual(await sent('instances:create'), [])
+  await page.press('Enter')
+  await sleep(60)
+  assert.deepEqual(await sent('instances:create'), [[{ name: 'Lumi', version: '1.21.4', note: '' }]])
+})
+
 test('a late reply never replaces a newer list of versions, or disturbs the player', async () => {
   await answer({ 'versions:manifest': listing('1.21.4', '1.20') }, ['versions:manifest'])
   await open('versionPicker')

@@ -15,7 +15,7 @@ export { type ModPart, readParts } from './inner-mods.js'
 export { type InstallSource, install, sanitizeInstallName } from './install.js'
 export { describe, list, on, onCounted, overview } from './library.js'
 export { disabledForm, formsOf, freeName, setAsideForm } from './names.js'
-export { remove, wasRemoved } from './removal.js'
+export { remove } from './removal.js'
 export { findSame } from './same-mod.js'
 export { stagingFolder } from './staging.js'
 export {

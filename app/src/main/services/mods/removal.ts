@@ -1,19 +1,16 @@
 import { dirname, join } from 'node:path'
 import type { ModRemoveResult } from '../../../shared/records/mods.js'
-import { flushFolder, listFolder, makeFolder, moveFile } from '../../util/files.js'
+import { flushFolder, makeFolder, moveFile } from '../../util/files.js'
 import { logger } from '../../util/logger.js'
+import { forgetLastMod } from '../instance-recovery.js'
+import * as instances from '../instances.js'
 import { paths } from '../paths.js'
 import { isManagedName } from '../server-mod-names.js'
-import { cutToBytes, fileNameOf, MAX_NAME_BYTES } from './names.js'
+import { cutToBytes, enabledForm, fileNameOf, MAX_NAME_BYTES } from './names.js'
 import { fileError, managedError, resolveModFile } from './switching.js'
 
 const log = logger.scope('mods')
 let lastRemoval = 0
-
-/** Whether the player has ever removed this file here. */
-export function wasRemoved(name: string): boolean {
-  return listFolder(trashFolder()).some(trashed => trashed.startsWith(`${name}.`))
-}
 
 /** Moves the file to the trash folder, from which nothing is ever deleted. */
 export async function remove(instanceId: string, file: string): Promise<ModRemoveResult> {
@@ -33,6 +30,8 @@ export async function remove(instanceId: string, file: string): Promise<ModRemov
   } catch (error) {
     throw fileError(error, instanceId, name)
   }
+  const { sharesWith } = instances.requireInstance(instanceId)
+  forgetLastMod(dirname(path), [instanceId, ...sharesWith], enabledForm(name))
   log.info(`${name} was moved to the trash`)
   return { removed: name, trash }
 }

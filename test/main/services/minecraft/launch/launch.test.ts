@@ -267,6 +267,13 @@ describe('Play', () => {
     fs.renameSync(join(folder, 'boats-2.jar.disabled'), join(folder, 'boats-1.jar'))
     await mods.remove(id, 'boats-1.jar')
     assert.deepEqual(await missingMods(id), [], 'the player has removed it')
+    writeFileSync(join(folder, 'boats-1.jar'), boats)
+    await launch.launch({ instanceId: id })
+    await stop()
+    rmSync(join(folder, 'boats-1.jar'))
+    assert.deepEqual(await missingMods(id), ['Boats'], 'it was back in the last game')
+    writeFileSync(join(folder, 'boats-1.jar'), boats)
+    await mods.remove(id, 'boats-1.jar')
     writeFileSync(join(folder, 'map.jar'), 'a map')
     rmSync(join(saves, 'Old'), { recursive: true })
     // There never was a loader for this one, so the player decides.

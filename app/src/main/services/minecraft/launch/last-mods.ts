@@ -24,7 +24,5 @@ export async function missingMods(instanceId: string): Promise<string[]> {
   const present = new Set(
     listed.flatMap(({ baseName, modId, provides = [] }) => [baseName, modId ?? baseName, ...provides]),
   )
-  return before
-    .filter(({ id, file }) => !present.has(id) && !present.has(file) && !mods.wasRemoved(file))
-    .map(({ name }) => name)
+  return before.filter(({ id, file }) => !present.has(id) && !present.has(file)).map(({ name }) => name)
 }

@@ -35,6 +35,8 @@ async function create(): Promise<void> {
   let newest = ''
   /** In which a removed instance of this name was played. A newer one would convert its worlds for good. */
   let earlier = ''
+  /** The name for which the player sees what it takes over. */
+  let lookedUp = ''
 
   const versions = dropdown({ options: choices, onChange: id => (version = id) })
   const versionField = field({ label: 'Game version', control: versions, hint: ' ' })
@@ -80,6 +82,7 @@ async function create(): Promise<void> {
     const wanted = name.value
     const found = await api.instances.leftover({ name: wanted }).catch(() => null)
     if (wanted !== name.value) return
+    lookedUp = wanted
     leftover.hidden = !found
     const wasEarlier = earlier !== '' && version === earlier
     earlier = found?.version ?? ''
@@ -106,13 +109,20 @@ async function create(): Promise<void> {
         field({ label: 'Note', control: note }),
       ]),
     ),
-    onConfirm: () => {
-      const values = { name: name.value.trim(), version, note: note.value.trim() }
-      if (!values.name) {
+    onConfirm: async () => {
+      if (!name.value.trim()) {
         name.focus()
         throw new Error('Give it a name first.')
       }
-      return api.instances.create(values)
+      // On a slow disk, a player can be faster than the look for old worlds.
+      if (lookedUp !== name.value) {
+        await lookForLeftover()
+        if (!leftover.hidden)
+          throw new Error(
+            'A removed instance of this name has left files. Read under the name what the new one takes over, then create it.',
+          )
+      }
+      return api.instances.create({ name: name.value.trim(), version, note: note.value.trim() })
     },
   })
   if (created === null || created === true) return
