@@ -266,7 +266,7 @@ async function fetchInto(
   try {
     const path = join(staging, mods.sanitizeInstallName(file))
     await downloadFile(url.href, path, { ...DOWNLOAD, retries, ...digest }).catch(error => {
-      throw catalogueError(error)
+      throw catalogueError(error, url.href)
     })
     refuseOtherTarget(instanceId, target)
     return await mods.install(instanceId, (await isWanted(path)) ? [path] : [])
@@ -402,13 +402,14 @@ async function ask(address: string): Promise<unknown> {
   try {
     return await requestJson(address, REQUEST)
   } catch (error) {
-    throw catalogueError(error)
+    throw catalogueError(error, address)
   }
 }
 
-function catalogueError(error: unknown): unknown {
+function catalogueError(error: unknown, address: string): unknown {
   const status = error instanceof HttpError ? error.status : undefined
-  if (status === 404) return new Error('This mod is no longer in the catalogue.', { cause: error })
+  if (status === 404 && !address.startsWith(`${MODRINTH.api}/search`))
+    return new Error('This mod is no longer in the catalogue.', { cause: error })
   if (status === 410) {
     return new Error('The catalogue has changed. Update the launcher to use it again.', { cause: error })
   }

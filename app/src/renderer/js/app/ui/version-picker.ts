@@ -201,8 +201,8 @@ function catalogue(instance: InstanceView) {
     const { versions, stale, fetchedAt } = listing
     const time = new Date(fetchedAt).toLocaleTimeString([], { hour: 'numeric', minute: '2-digit' })
     return [
-      `${versions.length} versions`,
-      `${versions.filter(isRelease).length} releases`,
+      formatCount(versions.length, 'version'),
+      formatCount(versions.filter(isRelease).length, 'release'),
       stale ? `saved copy, updated ${formatRelative(fetchedAt)}` : `updated ${time}`,
     ]
   }
