@@ -282,14 +282,15 @@ test('controls that jump, change their place or ignore the pointer are found', a
     .winbtn--hub { transition: background 1s !important }
     .account-chip:hover { box-shadow: 0 0 40px red !important }
     .hero__actions .btn:first-child:hover { transform: translateX(20px) }
-    .hero__actions .btn:nth-child(2):hover { margin-right: 6px }
+    .hero__actions .btn:nth-child(2):hover { border-width: 3px }
   \`)`
   const found = [
     /notification.*: hovered, its color jumps/i,
     /shadow blurs from 0 to 40px/,
     /its shadow jumps/,
     /moves 20 px right and covers/,
-    /pushes .* away by 6 px/,
+    /changes its size by 4 px/,
+    /pushes .* away by 4 px/,
   ]
   expectOnly(await whileBroken(faults, hover), found, faults)
 })
@@ -330,8 +331,11 @@ test('search fields and buttons that nobody answers are found on any page', asyn
   })()`
   expectOnly(await whileBroken(short, dead), [/Tab key doesn't reach everything that "Edit/], short)
 
-  const tall = `style('.modal { min-height: 2000px }')`
-  expectOnly(await whileBroken(tall, dead), [/what "Edit Evenings" opens doesn't fit/], tall)
+  const hanging = '.modal { max-height: 200px } .modal__body { overflow: visible !important }'
+  for (const tall of ['.modal { min-height: 2000px }', hanging]) {
+    const found = await whileBroken(`style('${tall}')`, dead)
+    expectOnly(found, [/what "Edit Evenings" opens doesn't fit/], tall)
+  }
 
   const forgetful = `(() => {
     const { focus } = HTMLElement.prototype

@@ -99,6 +99,7 @@ test('a control that moves into its neighbour or out of its container is reporte
     box: box(0, 0),
     cls: `c${index}`,
     stamp: 'a',
+    size: [10, 10],
     container,
     neighbours,
   }))

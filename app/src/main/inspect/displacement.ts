@@ -26,6 +26,7 @@ interface CandidateMeasure extends Part {
   index: number
   /** Two measurements can only be compared if their stamps are equal. */
   stamp: string
+  size: [width: number, height: number]
   container: (Part & { text: string }) | null
   neighbours: Part[]
 }
@@ -106,7 +107,8 @@ export async function checkHoverDisplacement(
       await command('CSS.forcePseudoState', { nodeId, forcedPseudoClasses: [] }).catch(() => {})
       let rest = restOf(index)
       if (!rest || !hovered.box) continue
-      if (rest.stamp !== hovered.stamp || farthest(moveOf(rest, hovered)) > LARGEST_MOVE) {
+      const hasChanged = rest.stamp !== hovered.stamp || growthOf(rest, hovered) > 0
+      if (hasChanged || farthest(moveOf(rest, hovered)) > LARGEST_MOVE) {
         const again = await measureAll().catch(() => [])
         const { stamp } = rest
         rest = again.find(measure => measure.index === index)
@@ -140,6 +142,8 @@ function compare(
 ): void {
   const { dx, dy } = moveOf(rest, hovered)
   const name = shortLabel(rest.cls)
+  const growth = growthOf(rest, hovered)
+  if (growth > 0) problems.push(`${label}: hovered, .${name} changes its size by ${growth} px`)
   if (dx !== 0 || dy !== 0) moved.push({ cls: rest.cls, dx, dy })
   const move =
     dy !== 0
@@ -225,6 +229,10 @@ function overhangOf(box: Box, within: Box): Overhang {
 
 function moveOf(rest: Part, hovered: Part): { dx: number; dy: number } {
   return { dx: roundTenth(hovered.box.x - rest.box.x), dy: roundTenth(hovered.box.y - rest.box.y) }
+}
+
+function growthOf(rest: CandidateMeasure, hovered: CandidateMeasure): number {
+  return Math.max(...rest.size.map((length, side) => Math.abs(length - (hovered.size[side] ?? length))))
 }
 
 function farthest({ dx, dy }: { dx: number; dy: number }): number {

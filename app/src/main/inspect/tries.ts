@@ -5,6 +5,7 @@
 import type { PageId } from '../../shared/records/shell.js'
 import { coverage } from '../ipc/registry.js'
 import * as instances from '../services/instances.js'
+import * as settings from '../services/settings.js'
 import { LIGHT_THEME } from './checks/light-flash.js'
 import { judgeNarrow } from './feature-phase.js'
 import { fieldsOf, isFailed, warnWithout } from './kit.js'
@@ -49,7 +50,10 @@ export const tries: Phase = async run => {
   report.tried = tried
   const before = sizeOf(window)
   const selected = instances.selected()
+  const { sidebarCompact } = settings.all().appearance
   setSize(window, SMALLEST)
+  // The wide sidebar leaves the least space to the pages.
+  settings.patch({ appearance: { sidebarCompact: false } })
   for (const page of walkPages) {
     run.pageLabel = `${page} (every control)`
     // Some controls select another instance, which may have nothing to show.
@@ -73,6 +77,7 @@ export const tries: Phase = async run => {
     tried[page] = found.length
     failures.push(...judgeTries(page, found))
   }
+  settings.patch({ appearance: { sidebarCompact } })
   await restoreWindowSize(window, before)
   return undefined
 }

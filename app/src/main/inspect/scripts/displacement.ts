@@ -73,6 +73,8 @@ const MEASURE = `
     return {
       index: Number(node.getAttribute('${MARK_ATTRIBUTE}')),
       box: boxOf(node),
+      // Without any scaling, which changes no other element.
+      size: [node.offsetWidth, node.offsetHeight],
       cls: classOf(node),
       neighbours: neighbours.map(other => ({ box: boxOf(other), cls: classOf(other) })),
       stamp: [innerWidth, innerHeight, page?.scrollTop, page?.scrollHeight, node.parentElement?.childElementCount].join(':'),

@@ -10,7 +10,7 @@ const SCROLLED = 60
 export function placeScript(page: PageId): string {
   const elsewhere: PageId = page === 'profile' ? 'home' : 'profile'
   return `(async () => {
-    const { patch, router, store } = await import('/page.js')
+    const { router, store } = await import('/page.js')
     const frames = async () => {
       for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame)
     }
@@ -28,10 +28,12 @@ export function placeScript(page: PageId): string {
 
     const before = scroll()
     await frames()
-    const { list } = store.state.instances
-    patch({ instances: { list: list.map(instance => ({ ...instance, modCount: instance.modCount + 1 })) } })
+    // Everything that the page shows is told again, and some of it has changed.
+    const { instances, mods } = store.state
+    const list = instances.list.map(instance => ({ ...instance, modCount: instance.modCount + 1 }))
+    store.replace({ ...store.state, instances: { ...instances, list }, mods: { ...mods, files: mods.files + 1 } })
     await frames()
-    patch({ instances: { list } })
+    store.replace({ ...store.state, instances, mods })
     await frames()
     const afterNews = lostOf(before)
 

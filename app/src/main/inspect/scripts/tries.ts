@@ -130,8 +130,12 @@ export function tryScript(kind: string, item?: string): string {
     // What needs a dialog first does no harm by itself.
     const dialogs = items().map(nameOf).filter(name => name.endsWith('…') && !${NOT_TRIED}.test(name))
     const lostFocus = []
-    const tooLarge = [...document.querySelectorAll('${DIALOG}, .menu')].some(({ offsetLeft, offsetTop, offsetWidth, offsetHeight }) =>
-      Math.min(offsetLeft, offsetTop) < 0 || offsetLeft + offsetWidth > innerWidth || offsetTop + offsetHeight > innerHeight)
+    const tooLarge = [...document.querySelectorAll('${DIALOG}, .menu')].some(node => {
+      const { offsetLeft, offsetTop, offsetWidth, offsetHeight } = node
+      // Only a part of a dialog scrolls. What hangs out of the whole can't be reached.
+      return Math.min(offsetLeft, offsetTop) < 0 || offsetLeft + offsetWidth > innerWidth || offsetTop + offsetHeight > innerHeight ||
+        (node.matches('.modal') && node.scrollHeight > node.clientHeight + 2)
+    })
     const noteFocus = (name, place = document.documentElement) => {
       const focused = document.activeElement
       if (!focused || focused === document.body || !place.contains(focused)) lostFocus.push(name)
