@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { after, afterEach, before, describe, it, mock } from 'node:test'
 import * as network from '#app/main/services/network.js'
 import * as settings from '#app/main/services/settings.js'
+import { noteArrival } from '#app/main/util/http/arrivals.js'
 import { logger } from '#app/main/util/logger.js'
 import { remove } from '../../remove.js'
 import { until } from '../../until.js'
@@ -142,5 +143,14 @@ describe('the network status', () => {
     await probesAfter(1)
     network.shutdown()
     await restsFor(100_000)
+  })
+
+  it('is online while a download fills the line, however late the answer comes', async () => {
+    answer = 200
+    await network.check()
+    lateMs = 5000
+    const status = network.check()
+    noteArrival()
+    assert.equal((await status).online, true)
   })
 })
