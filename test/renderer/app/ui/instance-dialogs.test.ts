@@ -325,6 +325,18 @@ test('the dialog that deletes an instance says what is deleted and what stays', 
     await sleep(250)
     assert.deepEqual((await sent('instances:remove')).at(-1), [second.id, deleteFiles])
   }
+
+  await open('instanceDelete', second)
+  await page.point('.modal .switch', 'click')
+  const before = (await sent('instances:remove')).length
+  await answer({ 'instances:files': { ...inside, worlds: 3 }, 'instances:remove': reply })
+  await page.clickButton('Delete')
+  await sleep(100)
+  assert.match((await texts('.modal .note')).join(), /^This folder is deleted, with 3 worlds/)
+  assert.equal((await sent('instances:remove')).length, before, 'the player hasn’t agreed to the new world')
+  await page.clickButton('Delete')
+  await sleep(250)
+  assert.equal((await sent('instances:remove')).length, before + 1)
 })
 
 test('files are repaired only if the player wants that, and only what helped is called a success', async () => {

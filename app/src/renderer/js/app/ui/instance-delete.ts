@@ -11,22 +11,27 @@ import { context } from './current.js'
 export async function instanceDelete(instance?: InstanceView | null): Promise<void> {
   if (!instance) return
   const { api } = context()
+  const { id } = instance
   if (store.state.instances.list.length <= 1) {
     toast.info('Your only instance', 'Create another one first, then you can delete this one.')
     return
   }
-  const found = await attempt(api.instances.files({ id: instance.id }), {
+  const found = await attempt(api.instances.files({ id }), {
     title: `Couldn’t look into the folder of ${instance.name}`,
   })
   if (!found.ok) return
-  const files = found.value
+  let files = found.value
 
   let deleteFiles = false
-  const note = el('p', { class: 'note', role: 'status', text: outcomeOf(instance, files, false) })
+  const note = el('p', { class: 'note', role: 'status' })
+  const showOutcome = (): void => {
+    note.textContent = outcomeOf(instance, files, deleteFiles)
+  }
+  showOutcome()
   const choice = toggle({
     onChange: on => {
       deleteFiles = on
-      note.textContent = outcomeOf(instance, files, on)
+      showOutcome()
     },
   })
   const body = el('div', { class: 'grid' }, [
@@ -52,7 +57,14 @@ export async function instanceDelete(instance?: InstanceView | null): Promise<vo
     confirmLabel: 'Delete',
     cancelLabel: 'Keep it',
     onConfirm: async () => {
-      const { list, instance: selected } = await api.instances.remove({ id: instance.id, deleteFiles })
+      const agreed = note.textContent
+      // A game that was still running when the dialog opened may have made a world since.
+      files = await api.instances.files({ id })
+      showOutcome()
+      if (note.textContent !== agreed) {
+        throw new Error('Its files have changed meanwhile. Read again what happens to them.')
+      }
+      const { list, instance: selected } = await api.instances.remove({ id, deleteFiles })
       patch({ instances: { list, selectedId: selected.id } })
       toast.success('Instance deleted', esc(instance.name))
     },
