@@ -3,7 +3,7 @@
  * folder, with a note about its last game.
  */
 import { type Dirent, existsSync, readdirSync, readFileSync, statSync, utimesSync } from 'node:fs'
-import { basename, dirname, join } from 'node:path'
+import { basename, dirname, join, relative, sep } from 'node:path'
 import { gunzipSync } from 'node:zlib'
 import type { InstanceRecord } from '../../shared/records/instances.js'
 import { gameOf } from '../../shared/version-name.js'
@@ -49,7 +49,7 @@ export function noteLastGame(game: LastGame): void {
 
 /** The mods that the worlds of the last game with this mods folder need. It was one of these instances'. */
 export function lastMods(modsFolder: string, ids: readonly string[]): PlayedMod[] {
-  const [latest] = latestGames(ids).filter(game => memberOf(game, 'modsFolder') === modsFolder)
+  const [latest] = latestGames(ids).filter(game => hadMods(game, modsFolder))
   return listOf(memberOf(latest, 'mods'), readPlayedMod) ?? []
 }
 
@@ -58,7 +58,7 @@ export function forgetLastMod(modsFolder: string, ids: readonly string[], file: 
   for (const path of ids.map(noteOf)) {
     const note = fieldsOf(readNote(path))
     const played = listOf(note?.mods, readPlayedMod) ?? []
-    if (note?.modsFolder !== modsFolder || !played.some(mod => mod.file === file)) continue
+    if (!hadMods(note, modsFolder) || !played.some(mod => mod.file === file)) continue
     try {
       const { atime, mtime } = statSync(path)
       const mods = played.filter(mod => mod.file !== file)
@@ -69,6 +69,14 @@ export function forgetLastMod(modsFolder: string, ids: readonly string[], file: 
       log.warn(`The next game will ask for ${file}: ${messageOf(error)}`)
     }
   }
+}
+
+/** Whether a game had this mods folder. The data folder may have moved since, even from another computer. */
+function hadMods(game: unknown, modsFolder: string): boolean {
+  const noted = textOf(memberOf(game, 'modsFolder')) ?? ''
+  const data = dirname(paths.instances)
+  const isOurs = paths.within(data, modsFolder) !== null
+  return noted === modsFolder || (isOurs && noted.endsWith(sep + relative(data, modsFolder)))
 }
 
 /** The setting for the shared folder at the last game; undefined if each instance had its own, or nobody knows. */

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import fs, { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { basename, delimiter, join } from 'node:path'
+import { basename, delimiter, dirname, join } from 'node:path'
 import { after, before, beforeEach, describe, it } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { gzipSync } from 'node:zlib'
@@ -262,6 +262,11 @@ describe('Play', () => {
     assert.deepEqual(await missingMods(id), [], 'worlds don’t need a map')
     rmSync(join(folder, 'boats-1.jar'))
     assert.deepEqual(await missingMods(id), ['Boats'], 'a virus scanner took it for malware')
+    const note = join(paths.instance(id), 'last-game.json')
+    const elsewhere = JSON.stringify(join(root, 'another computer')).slice(1, -1)
+    const home = JSON.stringify(dirname(paths.instances)).slice(1, -1)
+    writeFileSync(note, readFileSync(note, 'utf8').replaceAll(home, elsewhere))
+    assert.deepEqual(await missingMods(id), ['Boats'], 'it was lost on the way to this computer')
     writeFileSync(join(folder, 'boats-2.jar.disabled'), boats)
     assert.deepEqual(await missingMods(id), [], 'the player has another version')
     fs.renameSync(join(folder, 'boats-2.jar.disabled'), join(folder, 'boats-1.jar'))
@@ -275,6 +280,16 @@ describe('Play', () => {
     writeFileSync(join(folder, 'boats-1.jar'), boats)
     await mods.remove(id, 'boats-1.jar')
     writeFileSync(join(folder, 'map.jar'), 'a map')
+    const forged = jar({
+      'META-INF/mods.toml': '[[mods]]\nmodId="trains"\ndisplayName="Trains"\nversion="1"',
+      'assets/trains/blockstates/rail.json': '{}',
+    })
+    writeFileSync(join(folder, 'trains.jar'), forged)
+    await assert.rejects(launch.launch({ instanceId: id }), {
+      code: 'E_WORLDS',
+      message: /Fabric, which ignores .* Trains\./,
+    })
+    rmSync(join(folder, 'trains.jar'))
     rmSync(join(saves, 'Old'), { recursive: true })
     // There never was a loader for this one, so the player decides.
     world.route('https://meta.fabricmc.net/v2/versions/loader/1.8.9', { body: [] })

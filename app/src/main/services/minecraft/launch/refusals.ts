@@ -2,11 +2,13 @@
 import { basename } from 'node:path'
 import { FAILURES } from '../../../../shared/failures.js'
 import type { LaunchRequest } from '../../../../shared/records/launch.js'
+import type { ModLoaderId } from '../../../../shared/records/mods.js'
 import { CodedError } from '../../../util/errors.js'
 import { versionOfWorld } from '../../instance-recovery.js'
 import { worldsIn } from '../../instance-removal.js'
 import * as instances from '../../instances.js'
 import * as modBisect from '../../mod-bisect.js'
+import * as mods from '../../mods/index.js'
 import * as fabric from '../install/fabric.js'
 import type { PreparedLaunch } from '../types.js'
 import { missingMods } from './last-mods.js'
@@ -16,6 +18,7 @@ export const NEEDS_MODS =
 /** The release of 1.9, the first version that notes in each world who has saved it, and reads these notes. */
 const FIRST_CAREFUL_GAME = Date.parse('2016-02-29')
 const NAMED = 3
+const OTHER_LOADERS: ReadonlySet<ModLoaderId> = new Set(['forge', 'neoforge', 'quilt'])
 
 /** A search for a broken mod has switched off mods that the player's worlds need. */
 export function refuseHalfTheMods(instanceId: string, { searchRound }: LaunchRequest): void {
@@ -57,14 +60,35 @@ export function refuseNewerWorlds(
   )
 }
 
-export async function refuseMissingMods(instanceId: string, { risksWorlds }: LaunchRequest): Promise<void> {
+/** Worlds lose what mods have added if these are gone, or if the game's loader ignores them. */
+export async function refuseMissingMods(
+  instanceId: string,
+  { risksWorlds, searchRound }: LaunchRequest,
+): Promise<void> {
   if (risksWorlds || worldsIn(instances.gamePath(instanceId)).length === 0) return
-  const names = await missingMods(instanceId)
-  if (names.length === 0) return
+  const gone = await missingMods(instanceId)
+  // A search for a broken mod has already said that its games are for new worlds.
+  const ignored = searchRound ? [] : await ignoredMods(instanceId)
+  if (gone.length + ignored.length === 0) return
+  const reasons = [
+    gone.length > 0 &&
+      `Mods of your last game are gone from ${instances.modsPath(instanceId)}: ${someOf(gone)}. If they’re on another drive, connect it first. A virus scanner may also have removed them.`,
+    ignored.length > 0 &&
+      `The game runs with Fabric, which ignores mods for other loaders: ${someOf(ignored)}. Switch them off if none of your worlds needs them.`,
+  ]
   throw new CodedError(
     FAILURES.worlds,
-    `Mods of your last game are gone from ${instances.modsPath(instanceId)}: ${someOf(names)}. If they’re on another drive, connect it first. A virus scanner may also have removed them. Without them, your worlds lose everything that they have added.`,
+    `${reasons.filter(Boolean).join(' ')} Without these mods, your worlds lose everything that they have added.`,
   )
+}
+
+/** Players bring their worlds and mods from other launchers, and Fabric opens these worlds without a word. */
+async function ignoredMods(instanceId: string): Promise<string[]> {
+  if (fabric.plan(instances.requireInstance(instanceId)).foreign) return []
+  const { mods: listed } = await mods.list(instanceId)
+  return listed
+    .filter(({ enabled, addsContent, loader }) => enabled && addsContent && OTHER_LOADERS.has(loader))
+    .map(({ displayName }) => displayName)
 }
 
 /** Java and the loader can take minutes to install, and the player may choose another version meanwhile. */
