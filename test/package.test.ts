@@ -339,6 +339,15 @@ describe('an installation', { concurrency: 4, skip }, () => {
     }
   })
 
+  test('a data folder that can’t be used is nothing that an update helps with', async () => {
+    const { program, dataDir } = new Installation()
+    rmSync(dataDir, { recursive: true })
+    writeFileSync(dataDir, 'a file, not a folder')
+    const { dialogs } = await runLauncher({ program, dataDir })
+    assert.match(dialogs[0]?.text ?? '', /can’t write to its data folder/)
+    assert.doesNotMatch(dialogs[0]?.text ?? '', /newer version/)
+  })
+
   test('a launcher that was moved and renamed while it runs updates itself in its new place', async () => {
     const installed = new Installation()
     const { settings, ...options } = installed.options()

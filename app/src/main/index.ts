@@ -228,13 +228,13 @@ function leave(): void {
  * Tells the player why the launcher ends, and ends it. A running game continues. If the page has never come up, the next
  * version may be the only help, so it is fetched first.
  */
-async function fail(title: string, text: string, exitMs = 0): Promise<void> {
+async function fail(title: string, text: string, { exitMs = 0, updateMayHelp = true } = {}): Promise<void> {
   if (failed || quitting) return
   failed = true
   saveAll()
   // A new version on trial says nothing: the previous one starts in its place.
   if (!isOnTrial()) {
-    const updates = !hasWorked && application.installationFolder() && buildInfo().updateKey
+    const updates = updateMayHelp && !hasWorked && application.installationFolder() && buildInfo().updateKey
     const outlook = updates
       ? '\n\nOnce you close this message, the launcher looks for a newer version, which may work again. If there is one, the next start uses it.'
       : ''
@@ -265,7 +265,9 @@ function onStartFailed(error: unknown): void {
   mainWindow.close()
   const trouble = diskTrouble(error)
   if (trouble) noVersionIsToBlame()
-  void fail(`${APP.name} couldn’t start`, `${trouble ?? messageOf(error)}${whereToLook()}`)
+  void fail(`${APP.name} couldn’t start`, `${trouble ?? messageOf(error)}${whereToLook()}`, {
+    updateMayHelp: !trouble,
+  })
 }
 
 /** Shows one message and ends the launcher once; any further failure is only logged. */
@@ -274,7 +276,7 @@ function onUncaughtException(error: unknown): void {
   void fail(
     `${APP.name} has to close`,
     `Something went wrong that the launcher can’t fix by itself: ${messageOf(error)}${whereToLook()}`,
-    CRASH_EXIT_MS,
+    { exitMs: CRASH_EXIT_MS },
   )
 }
 

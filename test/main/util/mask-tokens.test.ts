@@ -17,7 +17,10 @@ it('sign-in tokens are masked in every form in which games print them, and nothi
     ['a-eyJ-eyJhbGciOiJI.eyJzdWIi.x eyJ.eyJhbGciOiJI.x', 'a-[hidden] eyJ.[hidden]'],
     ['Unexpected token: } in a session file', 'Unexpected token: } in a session file'],
   ]
-  for (const [text, masked] of cases) assert.equal(maskTokens(text), masked)
+  for (const [text, masked] of cases) {
+    assert.equal(maskTokens(text), masked)
+    assert.equal(maskTokens(masked), masked, 'logs are cleaned again after every game')
+  }
 
   const started = workTime()
   for (const word of ['eyJ-', 'token ', 'session id is ']) maskTokens(word.repeat(200_000 / word.length))

@@ -89,14 +89,21 @@ test('only an instance without a version gets the newest one, and a refused vers
 })
 
 test('worlds whose version was lost aren’t converted to the newest one', async () => {
-  await answer({ 'versions:manifest': VERSIONS, 'instances:files': { worlds: 1 } })
-  await begin({
-    accounts: { accounts: [{ id: 'a', name: 'Alex' }] },
-    instances: { list: [{ ...INSTANCE, version: '' }] },
-  })
-  await page.until('.wizard .statusline__item--warn')
-  assert.deepEqual(await sent('versions:pick'), [])
-  await page.clickButton('Skip setup')
+  const cases: [files: unknown, reason: RegExp][] = [
+    [{ worlds: 1 }, /there are worlds already/],
+    ['The folder can’t be reached.', /there may be worlds/],
+  ]
+  for (const [files, reason] of cases) {
+    await answer({ 'versions:manifest': VERSIONS, 'instances:files': files })
+    await begin({
+      accounts: { accounts: [{ id: 'a', name: 'Alex' }] },
+      instances: { list: [{ ...INSTANCE, version: '' }] },
+    })
+    await page.until('.wizard .statusline__item--warn')
+    assert.match(String(await texts('.wizard .statusline__item--warn')), reason)
+    assert.deepEqual(await sent('versions:pick'), [])
+    await page.clickButton('Skip setup')
+  }
 })
 
 test('a version chosen while the launcher still looks for worlds needs no warning', async () => {

@@ -5,6 +5,7 @@ import { after, before, test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { type Launcher, startLauncher } from '../../launcher.js'
 import { crashReport, trace } from '../../main/services/crash-analyzer/game-logs.js'
+import { until } from '../../until.js'
 import { jar } from '../../world/jar.js'
 
 let launcher: Launcher
@@ -117,6 +118,9 @@ test('a crash is shown with its cause, suspects and fixes, and its log without s
     join(game, 'crash-reports', 'crash-1.txt'),
     crashReport('Drawing', error, `--accessToken ${secret} --gameDir /home/anna/games/pack`),
   )
+  const selectedId = (await launcher.ask('instances:list')).selectedId ?? ''
+  const { instance: other } = await launcher.ask('instances:create', { name: 'Elsewhere' })
+  await launcher.ask('instances:select', selectedId)
   await open({ analyse: true })
   await launcher.waitFor(`document.querySelectorAll('${PAGE} [aria-label^="Switch off: "]').length === 2`)
   const shown = String(await launcher.evaluate(`document.querySelector('${PAGE} .logs__analysis').innerText`))
@@ -135,10 +139,17 @@ test('a crash is shown with its cause, suspects and fixes, and its log without s
     'players post what they copy',
   )
 
-  await launcher.clickButton('Switch off: Lantern')
+  // The player goes on to another instance at once.
+  await launcher.evaluate(`import('/page.js').then(({ getApi }) => {
+    document.querySelector('${PAGE} [aria-label="Switch off: Lantern"]').click()
+    getApi().instances.select({ id: '${other.id}' })
+  })`)
   const jarOff = join(game, 'mods', 'lantern-1.0.0.jar.disabled')
-  while (!existsSync(jarOff)) await sleep(20)
+  await until(() => existsSync(jarOff))
+  await launcher.ask('instances:select', selectedId)
   await launcher.ask('mods:setEnabled', 'lantern-1.0.0.jar', true)
+  // For the next test.
+  await open({ analyse: true })
 })
 
 test('the search for a broken mod accepts an answer only for a round that was played', async () => {

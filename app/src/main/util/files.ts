@@ -361,6 +361,10 @@ export function diskTrouble(error: unknown): string | undefined {
   // Only the folder is named: the file itself often has a temporary name.
   const folder = dirname(String(error.path))
   switch (code) {
+    case 'ENOENT':
+      // Everything else that is missing has a meaning that only the caller knows.
+      if (!('syscall' in error) || error.syscall !== 'mkdir') return undefined
+      return `The launcher can’t create a folder in ${folder}. Check that its disk is connected and that no link leads to a wrong place, then try again.`
     case 'EACCES':
     case 'EPERM':
     case 'EROFS':

@@ -4,8 +4,8 @@
  */
 const TOKENS: readonly RegExp[] = [
   /(\bsession id is\s+)[^\s)]+/gi,
-  /(--(?:accessToken|session)\b["']?[\s,=:"']+)[^\s,"'\]]+/gi,
-  /(\b(?:access|refresh|id)_?token["']?\s*[=:]\s*["']?)[^\s,"'&}\]]+/gi,
+  /(--(?:accessToken|session)\b["']?[\s,=:"']+)(?!\[hidden\])[^\s,"'\]]+/gi,
+  /(\b(?:access|refresh|id)_?token["']?\s*[=:]\s*["']?)(?!\[hidden\])[^\s,"'&}\]]+/gi,
   /(\bbearer\s+)[\w.~+/=-]{16,}/gi,
   /(\btoken:)[\w.~+/=-]{16,}/gi,
 ]
@@ -20,7 +20,10 @@ const SIGNED = /\beyJ(?:[\w-]{8,}\.[\w-]+(?:\.[\w-]*)?|[\w-]*)/g
 /** A quick test: every text with a token matches it, and most lines don't. */
 const HINT = /session|token|bearer|eyJ/i
 
-/** Replaces every sign-in token in the text. Pass whole lines: half a token isn't recognised. */
+/**
+ * Replaces every sign-in token in the text. Pass whole lines: half a token isn't recognised. A text without tokens stays
+ * the same, also one in which they were replaced before.
+ */
 export function maskTokens(text: string): string {
   if (!HINT.test(text)) return text
   const named = TOKENS.reduce((masked, token) => masked.replace(token, '$1[hidden]'), text)

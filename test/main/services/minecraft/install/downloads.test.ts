@@ -166,9 +166,14 @@ test('a full disk ends the batch with a single message', async t => {
   assert.equal(full.stoppedBy, 'The disk is full. Free some space and try again.')
   assert.equal(full.failed.length, 1)
 
-  const locked = tasks.map(task => ({ ...task, dest: `/sys/kernel/${task.dest}` }))
-  const refused = await new Downloader({ concurrency: 1, retries: 0 }).addAll(locked).run()
-  assert.match(refused.stoppedBy ?? '', /^The launcher can’t write to \/sys/)
+  for (const [place, reason] of [
+    ['/sys/kernel', /^The launcher can’t write to \/sys/],
+    ['/proc', /^The launcher can’t create a folder in \/proc/],
+  ] as const) {
+    const elsewhere = tasks.map(task => ({ ...task, dest: place + task.dest }))
+    const refused = await new Downloader({ concurrency: 1, retries: 0 }).addAll(elsewhere).run()
+    assert.match(refused.stoppedBy ?? '', reason)
+  }
 })
 
 test('sizes and times are written briefly', () => {

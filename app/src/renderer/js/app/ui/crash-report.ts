@@ -97,29 +97,21 @@ function switchFor(suspect: CrashSuspect, crashed: AnalysisMeta): HTMLElement {
   return node
 }
 
-/** Finds the mod by its file name, since two mods may have the same name. */
+/** Switches it off where the game crashed, even if the player selects another instance meanwhile. */
 async function switchOff({ name, fileName }: CrashSuspect, crashed: AnalysisMeta): Promise<void> {
   if (!(await showCrashed(crashed))) return
-  const { mods } = context().api
-  const title = `Couldn’t switch off ${name}`
-  const listing = await attempt(mods.list(), { title })
-  if (!listing.ok) return
-  const mod = listing.value.mods.find(({ baseName }) => baseName === fileName.replace(/\.disabled$/i, ''))
-  if (!mod) {
-    toast.warn(title, `${esc(name)} is no longer in the mods folder.`)
-    return
-  }
-  if (!mod.enabled) {
-    toast.info('Already off', `${esc(mod.displayName)} doesn’t load any more.`)
-    return
-  }
-  // The player may have selected another instance meanwhile.
-  const { instanceId } = crashed
-  const reply = await attempt(mods.setEnabled({ id: mod.id, enabled: false, instanceId }), { title })
+  const reply = await attempt(
+    context().api.mods.setEnabled({ id: fileName, enabled: false, instanceId: crashed.instanceId }),
+    { title: `Couldn’t switch off ${name}` },
+  )
   if (!reply.ok) return
+  if (!reply.value.changed) {
+    toast.info('Already off', `${esc(name)} doesn’t load any more.`)
+    return
+  }
   toast.success(
     'Switched off',
-    `${esc(mod.displayName)} won’t load next time you play. Worlds that need it lose what it has added.`,
+    `${esc(name)} won’t load next time you play. Worlds that need it lose what it has added.`,
   )
 }
 

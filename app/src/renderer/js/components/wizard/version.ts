@@ -39,16 +39,19 @@ export function versionStep(): HTMLElement {
     const isPlayed = await hasWorlds()
     // Meanwhile, the player may have chosen a version or left the step.
     if (choices > 0 || !body.isConnected) return
-    if (isPlayed) tell('Choose the version that you played before: there are worlds already.', 'warn')
-    else await choose(latest)
+    if (isPlayed === false) await choose(latest)
+    else {
+      const reason = isPlayed ? 'there are worlds already' : 'there may be worlds'
+      tell(`Choose the version that you played before: ${reason}.`, 'warn')
+    }
     list.reveal()
   }
 
-  /** Also true if nobody can tell. */
-  async function hasWorlds(): Promise<boolean> {
+  /** Undefined if nobody can tell. */
+  async function hasWorlds(): Promise<boolean | undefined> {
     if (!api || !target) return false
     const files = await api.instances.files({ id: target.id }).catch(() => null)
-    return !files || files.worlds > 0 || (files.elsewhere?.worlds ?? 0) > 0
+    return files ? files.worlds > 0 || (files.elsewhere?.worlds ?? 0) > 0 : undefined
   }
 
   async function choose(id: string): Promise<void> {
