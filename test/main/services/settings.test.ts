@@ -19,8 +19,8 @@ describe('the settings', () => {
       advanced: { apiBaseUrl: 'https://launcher.pelto.invalid//', logLevel: 'error' },
       appearance: null,
       java: { maxMemoryMb: 6144 },
-      // Stored before the data folder was moved.
-      minecraft: { width: -3, gameDir: join(folder, 'moved', 'shared-game') },
+      // Stored before the data folder was moved from another computer.
+      minecraft: { width: -3, gameDir: 'X:\\Users\\Moved\\PeltoLauncher\\shared-game' },
     }
     writeFileSync(join(folder, 'settings.json'), JSON.stringify(stored))
     settings.init(folder)

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { basename } from 'node:path'
+import { basename, win32 } from 'node:path'
 import { API, APP } from '../../shared/constants.js'
 import { SETTINGS_DEFAULTS } from '../../shared/defaults.js'
 import type {
@@ -249,7 +249,8 @@ function cleaned(partial: SettingsPatch): SettingsPatch {
  */
 function forgetSharedFolder(settings: JsonStore<SettingsDocument>): void {
   const { gameDir } = settings.data.minecraft
-  const isOurs = basename(gameDir) === basename(paths.sharedGame)
+  // The data may come from Windows.
+  const isOurs = win32.basename(gameDir) === basename(paths.sharedGame)
   if (isOurs && (gameDir === paths.sharedGame || !existsSync(gameDir))) {
     settings.patch({ minecraft: { gameDir: '' } })
   }
