@@ -20,7 +20,7 @@ import { basename, dirname, join, relative } from 'node:path'
 import { after, before, beforeEach, describe, it } from 'node:test'
 import { isDeepStrictEqual } from 'node:util'
 import { gzipSync } from 'node:zlib'
-import { noteLastGame } from '#app/main/services/instance-recovery.js'
+import { lastSharedFolder, noteLastGame } from '#app/main/services/instance-recovery.js'
 import { halfDeleted } from '#app/main/services/instance-removal.js'
 import * as instances from '#app/main/services/instances.js'
 import { paths } from '#app/main/services/paths.js'
@@ -113,7 +113,7 @@ describe('the instances', () => {
     const elsewhere = mkdtempSync(join(root, 'drive-'))
     const instance = instances.create({ name: 'Größe', memory: 3072 })
     const played = instances.update(instance.id, { gameDirOverride: elsewhere })
-    noteLastGame({ instance: played, sharedFolder: null, modsFolder: '', mods: [] })
+    noteLastGame({ instance: played, sharedFolder: null, modsFolder: '', mods: [], hadWorlds: false })
     cpSync(paths.instance(instance.id), paths.instance('copy'), { recursive: true })
     rmSync(file, { force: true })
     instances.init()
@@ -174,6 +174,16 @@ describe('the instances', () => {
       assert.equal(settings.get('minecraft.instanceId'), made.id)
     }
     assert.equal(new Set(ids()).size, cases.length + 1)
+  })
+
+  it('know which game was the last one, even if the clock was set back since the one before', () => {
+    const game = { modsFolder: '', mods: [], hadWorlds: false }
+    const [before, last] = [instances.create({ name: 'Before' }), instances.create({ name: 'Last' })]
+    noteLastGame({ ...game, instance: before, sharedFolder: 'before' })
+    const tomorrow = Date.now() / 1000 + 86_400
+    utimesSync(join(paths.instance(before.id), 'last-game.json'), tomorrow, tomorrow)
+    noteLastGame({ ...game, instance: last, sharedFolder: 'last' })
+    assert.equal(lastSharedFolder(), 'last')
   })
 
   it("exist after a restart, with values that older versions didn't store", () => {

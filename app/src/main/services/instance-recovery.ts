@@ -24,6 +24,8 @@ export interface LastGame {
   modsFolder: string
   /** Those that its worlds need. */
   mods: PlayedMod[]
+  /** Whether there were any worlds when it started. */
+  hadWorlds: boolean
 }
 
 export interface PlayedMod {
@@ -36,21 +38,32 @@ export interface PlayedMod {
 
 /** Real files have some kilobytes, but players also download worlds. */
 const MAX_LEVEL_BYTES = 64 * 1024 * 1024
+/** Some disks store times in steps of this length. */
+const TIME_STEP_MS = 2000
 
 const log = logger.scope('instances')
 
 export function noteLastGame(game: LastGame): void {
+  const path = noteOf(game.instance.id)
+  const notes = foldersIn(paths.instances).map(({ name }) => noteOf(name))
+  const before = Math.max(0, ...notes.map(changedAt))
   try {
-    writeWholeSync(noteOf(game.instance.id), JSON.stringify(game, null, 2))
+    writeWholeSync(path, JSON.stringify(game, null, 2))
+    // The clock may have been set back since the game before. The newest note still has to be that of the last one.
+    const at = new Date(before + TIME_STEP_MS)
+    if (changedAt(path) <= before) utimesSync(path, at, at)
   } catch (error) {
     log.warn(`The last game of ${game.instance.id} could not be noted: ${messageOf(error)}`)
   }
 }
 
-/** The mods that the worlds of the last game with this mods folder need. It was one of these instances'. */
-export function lastMods(modsFolder: string, ids: readonly string[]): PlayedMod[] {
+/** What the last game with this mods folder had. It was one of these instances'. */
+export function lastGame(modsFolder: string, ids: readonly string[]): Pick<LastGame, 'mods' | 'hadWorlds'> {
   const [latest] = latestGames(ids).filter(game => hadMods(game, modsFolder))
-  return listOf(memberOf(latest, 'mods'), readPlayedMod) ?? []
+  return {
+    mods: listOf(memberOf(latest, 'mods'), readPlayedMod) ?? [],
+    hadWorlds: memberOf(latest, 'hadWorlds') === true,
+  }
 }
 
 /** Call it when the player removes a mod: their worlds have to do without it. */
@@ -180,8 +193,12 @@ export function versionOfWorld(world: string): string | undefined {
 }
 
 function newestFirst(files: readonly string[]): string[] {
-  const times = files.map(file => ({ file, at: statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? 0 }))
+  const times = files.map(file => ({ file, at: changedAt(file) }))
   return times.toSorted((one, other) => other.at - one.at).map(({ file }) => file)
+}
+
+function changedAt(file: string): number {
+  return statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? 0
 }
 
 /**

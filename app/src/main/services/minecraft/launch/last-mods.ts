@@ -2,7 +2,8 @@
  * Notices if mods disappear between two games: with a drive that isn't connected, or because a virus scanner has taken
  * one for malware. The game would open all the same, and worlds would lose what these mods have added.
  */
-import { lastMods, type PlayedMod } from '../../instance-recovery.js'
+import { lastGame, type PlayedMod } from '../../instance-recovery.js'
+import { worldsIn } from '../../instance-removal.js'
 import * as instances from '../../instances.js'
 import * as mods from '../../mods/index.js'
 
@@ -14,10 +15,19 @@ export async function neededMods(instanceId: string): Promise<PlayedMod[]> {
     .map(({ modId, displayName, baseName }) => ({ id: modId ?? '', name: displayName, file: baseName }))
 }
 
+/** Whether there are worlds, or were in the last game: their drive may come back while the next one runs. */
+export function mayHaveWorlds(instanceId: string): boolean {
+  return worldsIn(instances.gamePath(instanceId)).length > 0 || lastGameOf(instanceId).hadWorlds
+}
+
+function lastGameOf(instanceId: string): ReturnType<typeof lastGame> {
+  const { sharesWith } = instances.requireInstance(instanceId)
+  return lastGame(instances.modsPath(instanceId), [instanceId, ...sharesWith])
+}
+
 /** The names of the mods that the last game had and that aren't there any more, not even switched off. */
 export async function missingMods(instanceId: string): Promise<string[]> {
-  const { sharesWith } = instances.requireInstance(instanceId)
-  const before = lastMods(instances.modsPath(instanceId), [instanceId, ...sharesWith])
+  const before = lastGameOf(instanceId).mods
   if (before.length === 0) return []
   const listed = (await mods.list(instanceId)).mods
   // Another version of a mod may have another file name, and a file that can't be read now has no id.

@@ -229,6 +229,7 @@ async function start(spec: LaunchSpec, request: LaunchRequest, loader: LoaderRes
     sharedFolder: useInstanceGameDir ? null : gameDir,
     modsFolder: instances.modsPath(instanceId),
     mods: await neededMods(instanceId),
+    hadWorlds: worldsIn(instances.gamePath(instanceId)).length > 0,
   }
   emitLaunchEvent({ type: 'status', state: 'starting', instanceId, at: Date.now() })
   const game = await startGame(spec, () => {

@@ -11,7 +11,7 @@ import * as modBisect from '../../mod-bisect.js'
 import * as mods from '../../mods/index.js'
 import * as fabric from '../install/fabric.js'
 import type { PreparedLaunch } from '../types.js'
-import { missingMods } from './last-mods.js'
+import { mayHaveWorlds, missingMods } from './last-mods.js'
 
 export const NEEDS_MODS =
   'Without your mods, your worlds would lose everything that these have added, so the game doesn’t start.'
@@ -65,7 +65,7 @@ export async function refuseMissingMods(
   instanceId: string,
   { risksWorlds, searchRound }: LaunchRequest,
 ): Promise<void> {
-  if (risksWorlds || worldsIn(instances.gamePath(instanceId)).length === 0) return
+  if (risksWorlds || !mayHaveWorlds(instanceId)) return
   const gone = await missingMods(instanceId)
   // A search for a broken mod has already said that its games are for new worlds.
   const ignored = searchRound ? [] : await ignoredMods(instanceId)
