@@ -145,6 +145,8 @@ export interface ResolvedVersion {
   downloads: Record<string, FileDownload>
   complianceLevel: number
   releaseTime: string | null
+  /** When the game itself came out. A mod loader's `releaseTime` is its own. */
+  gameReleaseTime: string | null
   time: string | null
   /** Where the first document of the chain is cached. */
   rootDocumentPath: string

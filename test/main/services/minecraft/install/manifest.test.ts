@@ -152,9 +152,10 @@ test('a version may be based on seven others, and a circle causes an error', asy
   assert.deepEqual((await manifest.resolveVersion('itself', options)).chain, ['itself'])
 })
 
-test("a loader's libraries replace the game's, but one document may list a library twice", async () => {
+test("a loader's libraries replace the game's, whose release counts, and one document may list a library twice", async () => {
   const mac = [{ action: 'allow', os: { name: 'osx' } }]
   store('base', {
+    releaseTime: '2015-12-09',
     libraries: [
       { name: 'org.lwjgl:lwjgl:3.2.1', rules: mac },
       { name: 'org.lwjgl:lwjgl:3.2.2' },
@@ -165,13 +166,15 @@ test("a loader's libraries replace the game's, but one document may list a libra
   })
   const options = store('loader', {
     inheritsFrom: 'base',
+    releaseTime: '2026-01-02',
     libraries: [
       { name: 'net.example:loader:1' },
       { name: 'org.ow2.asm:asm:9.9' },
       { name: 'com.example:other:1:extra' },
     ],
   })
-  const { libraries } = await manifest.resolveVersion('loader', options)
+  const { libraries, gameReleaseTime } = await manifest.resolveVersion('loader', options)
+  assert.equal(gameReleaseTime, '2015-12-09')
   assert.deepEqual(
     libraries.map(({ name }) => name),
     [

@@ -34,6 +34,7 @@ export function specFor(instance: InstanceView, java: string, args: string[]): L
       downloads: {},
       complianceLevel: 1,
       releaseTime: null,
+      gameReleaseTime: null,
       time: null,
       rootDocumentPath: '',
       sourceSha1: null,

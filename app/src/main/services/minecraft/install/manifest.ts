@@ -162,6 +162,7 @@ export async function resolveVersion(id: string, options: DocumentOptions = {}):
     downloads: {},
     complianceLevel: 1,
     releaseTime: requested.releaseTime ?? null,
+    gameReleaseTime: chain[0]?.releaseTime ?? null,
     time: requested.time ?? null,
     rootDocumentPath: cacheFile(versionFolder(chain[0]?.id ?? id)),
     sourceSha1: requested.sourceSha1 ?? null,

@@ -50,7 +50,7 @@ export function refuseNewerWorlds(
   { instanceId, versionId, plan }: PreparedLaunch,
   request: LaunchRequest,
 ): void {
-  if (request.risksWorlds || !(Date.parse(plan.version.releaseTime ?? '') < FIRST_CAREFUL_GAME)) return
+  if (request.risksWorlds || !(Date.parse(plan.version.gameReleaseTime ?? '') < FIRST_CAREFUL_GAME)) return
   const newer = worldsIn(instances.gamePath(instanceId)).filter(world => versionOfWorld(world))
   if (newer.length === 0) return
   const names = someOf(newer.map(world => `“${basename(world)}”`))
