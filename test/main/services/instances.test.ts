@@ -340,12 +340,15 @@ describe('the instances', () => {
     mkdirSync(join(gameDir, 'saves', 'not a world'))
     makeWorld(join(root, 'kept'), 'Linked')
     if (canLink) symlinkSync(join(root, 'kept', 'saves', 'Linked'), join(gameDir, 'saves', 'Linked'))
-    const inside = { folder: paths.instance(id), worlds: 2, returns: true }
+    const inside = { folder: paths.instance(id), worlds: 2, isMissing: false, returns: true }
     assert.deepEqual(instances.filesOf(id), { ...inside, elsewhere: null })
 
     makeWorld(elsewhere, 'Three')
     instances.update(id, { gameDirOverride: elsewhere })
     assert.deepEqual(instances.filesOf(id), { ...inside, elsewhere: { folder: elsewhere, worlds: 1 } })
+    renameSync(elsewhere, `${elsewhere} away`)
+    assert.equal(instances.filesOf(id).isMissing, true)
+    renameSync(`${elsewhere} away`, elsewhere)
     await instances.remove(id, true)
     assert.equal(existsSync(paths.instance(id)), false)
     assert.ok(existsSync(join(elsewhere, 'saves', 'Three', 'region', 'r.0.0.mca')))

@@ -21,7 +21,7 @@ const log = logger.scope('instances')
 export const halfDeleted: string[] = []
 
 /** `current` is the folder where the instance's game runs now. */
-export function filesOf(id: string, current: string): Omit<InstanceFiles, 'returns'> {
+export function filesOf(id: string, current: string): Omit<InstanceFiles, 'isMissing' | 'returns'> {
   const home = paths.instance(id)
   const isElsewhere = !paths.contains(home, current)
   // A link in the instance's folder is deleted with it, so the player needs the place behind it.

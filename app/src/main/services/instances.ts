@@ -244,7 +244,9 @@ export function update(id: string, patch: InstancePatch): InstanceView {
 export function filesOf(id: string): InstanceFiles {
   const record = existing(id)
   requireWhole(id)
-  return { ...removal.filesOf(id, gameFolder(record)), returns: plainId(record.name) === id }
+  const game = gameFolder(record)
+  const isMissing = !existsSync(game) && !isOurs(game)
+  return { ...removal.filesOf(id, game), isMissing, returns: plainId(record.name) === id }
 }
 
 /** What a new instance of this name would take over; null if nothing. */

@@ -72,6 +72,8 @@ export interface InstanceFiles {
   worlds: number
   /** The game folder, if it is somewhere else. It is never deleted. */
   elsewhere: { folder: string; worlds: number } | null
+  /** The game folder can't be found, as if its drive isn't connected. It may have more worlds. */
+  isMissing: boolean
   /** Whether the next instance of this name takes the folder over if it stays. */
   returns: boolean
 }

@@ -51,7 +51,9 @@ export function versionStep(): HTMLElement {
   async function hasWorlds(): Promise<boolean | undefined> {
     if (!api || !target) return false
     const files = await api.instances.files({ id: target.id }).catch(() => null)
-    return files ? files.worlds > 0 || (files.elsewhere?.worlds ?? 0) > 0 : undefined
+    if (!files) return undefined
+    if (files.worlds > 0 || (files.elsewhere?.worlds ?? 0) > 0) return true
+    return files.isMissing ? undefined : false
   }
 
   async function choose(id: string): Promise<void> {
