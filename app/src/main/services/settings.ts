@@ -245,15 +245,13 @@ function cleaned(partial: SettingsPatch): SettingsPatch {
 
 /**
  * Earlier launchers stored the path of the folder for all instances, which leads nowhere once the data folder has
- * moved.
+ * moved. Until then it stays, because they don't find their worlds without it if a new version fails.
  */
 function forgetSharedFolder(settings: JsonStore<SettingsDocument>): void {
   const { gameDir } = settings.data.minecraft
   // The data may come from Windows.
   const isOurs = win32.basename(gameDir) === basename(paths.sharedGame)
-  if (isOurs && (gameDir === paths.sharedGame || !existsSync(gameDir))) {
-    settings.patch({ minecraft: { gameDir: '' } })
-  }
+  if (isOurs && !existsSync(gameDir)) settings.patch({ minecraft: { gameDir: '' } })
 }
 
 function updateServiceAddress(settings: JsonStore<SettingsDocument>): void {
