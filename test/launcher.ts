@@ -496,10 +496,15 @@ export class Launcher {
   async #input(method: string, events: Record<string, unknown>[]): Promise<void> {
     const send = this.run(
       async ({ windows }, [name, list]) => {
-        const inspector = windows.all()[0]?.page.inspect()
+        const window = windows.all()[0]
+        const inspector = window?.page.inspect()
         await inspector?.attach()
-        for (const event of list) await inspector?.send(name, event)
-        // The click may have closed the window.
+        try {
+          for (const event of list) await inspector?.send(name, event)
+        } catch (error) {
+          // The click may have closed the window.
+          if (window && windows.all().includes(window)) throw error
+        }
         await inspector?.detach().catch(() => {})
       },
       [method, events] as const,
