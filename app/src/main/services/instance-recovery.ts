@@ -4,6 +4,7 @@
  */
 import { type Dirent, existsSync, readdirSync, readFileSync, statSync, utimesSync } from 'node:fs'
 import { basename, dirname, join, relative, sep } from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
 import { gunzipSync } from 'node:zlib'
 import type { InstanceRecord } from '../../shared/records/instances.js'
 import { gameOf } from '../../shared/version-name.js'
@@ -32,10 +33,11 @@ export interface PlayedMod {
   /** What the mod is called in its jar; empty if that can't be read. */
   id: string
   name: string
-  /** Without ".disabled". */
+  /** Without ".disabled"; empty if the player has removed the mod since. */
   file: string
 }
 
+const REMOVED = ''
 /** Real files have some kilobytes, but players also download worlds. */
 const MAX_LEVEL_BYTES = 64 * 1024 * 1024
 /** Some disks store times in steps of this length. */
@@ -61,25 +63,38 @@ export function noteLastGame(game: LastGame): void {
 export function lastGame(modsFolder: string, ids: readonly string[]): Pick<LastGame, 'mods' | 'hadWorlds'> {
   const [latest] = latestGames(ids).filter(game => hadMods(game, modsFolder))
   return {
-    mods: listOf(memberOf(latest, 'mods'), readPlayedMod) ?? [],
+    mods: (listOf(memberOf(latest, 'mods'), readPlayedMod) ?? []).filter(({ file }) => file !== REMOVED),
     hadWorlds: memberOf(latest, 'hadWorlds') === true,
   }
 }
 
-/** Call it when the player removes a mod: their worlds have to do without it. */
+/** Call it when the player removes a mod: their worlds have to do without it, until they install it again. */
 export function forgetLastMod(modsFolder: string, ids: readonly string[], file: string): void {
+  changeLastMods(modsFolder, ids, mod => (mod.file === file ? { ...mod, file: REMOVED } : mod))
+}
+
+/** Call it when the player installs a mod: worlds that needed another version of it need this one from now on. */
+export function replaceLastMod(modsFolder: string, ids: readonly string[], id: string, file: string): void {
+  changeLastMods(modsFolder, ids, mod => (mod.id === id ? { ...mod, file } : mod))
+}
+
+function changeLastMods(
+  modsFolder: string,
+  ids: readonly string[],
+  change: (mod: PlayedMod) => PlayedMod,
+): void {
   for (const path of ids.map(noteOf)) {
     const note = fieldsOf(readNote(path))
-    const played = listOf(note?.mods, readPlayedMod) ?? []
-    if (!hadMods(note, modsFolder) || !played.some(mod => mod.file === file)) continue
+    const before = listOf(note?.mods, readPlayedMod) ?? []
+    const mods = before.map(change)
+    if (!hadMods(note, modsFolder) || isDeepStrictEqual(mods, before)) continue
     try {
       const { atime, mtime } = statSync(path)
-      const mods = played.filter(mod => mod.file !== file)
       writeWholeSync(path, JSON.stringify({ ...note, mods }, null, 2))
       // It tells which game was the last one.
       utimesSync(path, atime, mtime)
     } catch (error) {
-      log.warn(`The next game will ask for ${file}: ${messageOf(error)}`)
+      log.warn(`The mods that worlds need could not be noted: ${messageOf(error)}`)
     }
   }
 }

@@ -13,6 +13,7 @@ import { untilReleased, whenReleased } from '../../util/held.js'
 import { logger } from '../../util/logger.js'
 import { Semaphore } from '../../util/pool.js'
 import { isUnsafeEntry, ZipArchive, ZipError } from '../../util/zip.js'
+import { replaceLastMod } from '../instance-recovery.js'
 import * as instances from '../instances.js'
 import { isBlocking } from './flag-matcher.js'
 import { checkJarFlag } from './flags.js'
@@ -94,7 +95,9 @@ export async function install(
 
 async function examine(file: string, instanceId: string, result: ModInstallResult): Promise<void> {
   try {
-    const { fileName, displayName, flagged } = await describe(file, instanceId)
+    const { fileName, displayName, modId, enabled, flagged } = await describe(file, instanceId)
+    const { sharesWith } = instances.requireInstance(instanceId)
+    if (modId && enabled) replaceLastMod(dirname(file), [instanceId, ...sharesWith], modId, fileName)
     if (!flagged) return
     const blocked = isDisabled(fileName)
     result.flagged.push({

@@ -6,7 +6,7 @@ import { forgetLastMod } from '../instance-recovery.js'
 import * as instances from '../instances.js'
 import { paths } from '../paths.js'
 import { isManagedName } from '../server-mod-names.js'
-import { cutToBytes, enabledForm, fileNameOf, MAX_NAME_BYTES } from './names.js'
+import { cutToBytes, enabledForm, fileNameOf, MAX_NAME_BYTES, ownNameOf } from './names.js'
 import { fileError, managedError, resolveModFile } from './switching.js'
 
 const log = logger.scope('mods')
@@ -31,7 +31,7 @@ export async function remove(instanceId: string, file: string): Promise<ModRemov
     throw fileError(error, instanceId, name)
   }
   const { sharesWith } = instances.requireInstance(instanceId)
-  forgetLastMod(dirname(path), [instanceId, ...sharesWith], enabledForm(name))
+  forgetLastMod(dirname(path), [instanceId, ...sharesWith], ownNameOf(name) ?? enabledForm(name))
   log.info(`${name} was moved to the trash`)
   return { removed: name, trash }
 }

@@ -25,14 +25,20 @@ function lastGameOf(instanceId: string): ReturnType<typeof lastGame> {
   return lastGame(instances.modsPath(instanceId), [instanceId, ...sharesWith])
 }
 
-/** The names of the mods that the last game had and that aren't there any more, not even switched off. */
+/**
+ * The names of the mods that the last game had and the next one wouldn't, unless the player has removed them or
+ * switched them off.
+ */
 export async function missingMods(instanceId: string): Promise<string[]> {
   const before = lastGameOf(instanceId).mods
   if (before.length === 0) return []
   const listed = (await mods.list(instanceId)).mods
-  // Another version of a mod may have another file name, and a file that can't be read now has no id.
-  const present = new Set(
-    listed.flatMap(({ baseName, modId, provides = [] }) => [baseName, modId ?? baseName, ...provides]),
+  const names = new Set(listed.map(({ fileName }) => fileName))
+  // Another version of a mod may have another file name. If that is off, it's because of the version that is gone.
+  const loaded = new Set(
+    listed.filter(({ enabled }) => enabled).flatMap(({ modId, provides = [] }) => [modId, ...provides]),
   )
-  return before.filter(({ id, file }) => !present.has(id) && !present.has(file)).map(({ name }) => name)
+  return before
+    .filter(({ id, file }) => !loaded.has(id) && !mods.formsOf(file).some(name => names.has(name)))
+    .map(({ name }) => name)
 }
