@@ -294,6 +294,17 @@ describe('Play', () => {
     await assert.rejects(launch.launch({ instanceId: id }), { code: 'E_WORLDS' }, 'their drive may come back')
     fs.renameSync(join(root, 'Old'), join(saves, 'Old'))
     writeFileSync(join(folder, 'boats-1.jar'), boats)
+    const stopRemoving = launch.on(event => {
+      if (event.type === 'status' && event.state === 'running') rmSync(join(folder, 'boats-1.jar'))
+    })
+    await assert.rejects(
+      launch.launch({ instanceId: id }),
+      { code: 'E_WORLDS' },
+      'it went while the game opened',
+    )
+    stopRemoving()
+    await stop()
+    writeFileSync(join(folder, 'boats-1.jar'), boats)
     await mods.remove(id, 'boats-1.jar')
     writeFileSync(join(folder, 'map.jar'), 'a map')
     const forged = jar({

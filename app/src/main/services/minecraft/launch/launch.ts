@@ -236,15 +236,16 @@ async function start(spec: LaunchSpec, request: LaunchRequest, loader: LoaderRes
     check()
     starting = undefined
   })
+  // A round of a search has only some of the mods.
+  if (!modBisect.searchAround(instanceId)) noteLastGame(lastGame)
   try {
     // The game reads its mods only now, and their drive may just have gone. No world is open yet.
     requireFiles()
+    await refuseMissingMods(instanceId, request)
   } catch (error) {
     kill()
     throw error
   }
-  // A round of a search has only some of the mods.
-  if (!modBisect.searchAround(instanceId)) noteLastGame(lastGame)
   const withoutMods = loader && !loader.ok && fabric.hasOwnMods(instanceId) ? loader.reason : null
   return { ...game, demo, demoIgnored, withoutMods, loader: loader ?? fabric.status(instance) }
 }
