@@ -314,7 +314,7 @@ describe('Play', () => {
     writeFileSync(join(folder, 'trains.jar'), forged)
     await assert.rejects(launch.launch({ instanceId: id }), {
       code: 'E_WORLDS',
-      message: /Fabric, which ignores .* Trains\./,
+      message: /aren’t made for Fabric.* Trains\./,
     })
     rmSync(join(folder, 'trains.jar'))
     rmSync(join(saves, 'Old'), { recursive: true })

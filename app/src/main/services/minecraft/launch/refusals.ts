@@ -74,7 +74,7 @@ export async function refuseMissingMods(
     gone.length > 0 &&
       `Mods of your last game are gone from ${instances.modsPath(instanceId)}: ${someOf(gone)}. If they’re on another drive, connect it first. A virus scanner may also have removed them. If you play without them, you won’t be asked again.`,
     ignored.length > 0 &&
-      `The game runs with Fabric, which ignores mods for other loaders: ${someOf(ignored)}. Switch them off if none of your worlds needs them.`,
+      `These mods aren’t made for Fabric, so they won’t be in the game: ${someOf(ignored)}. Switch them off if none of your worlds needs them.`,
   ]
   throw new CodedError(
     FAILURES.worlds,
