@@ -211,12 +211,14 @@ test("if a loader can't be downloaded, the old one stays", async () => {
   await fabric.installFabric(id, { gameVersion: '1.20.4', loaderVersion: '0.18.4' })
   const before = instance(id).loader
   const profile = `${LIST}1.20.4/0.19.1/profile/json`
+  const mainClass = 'net.fabricmc.loader.impl.launch.knot.KnotClient'
   for (const answer of [
     { status: 404 },
     { body: 'no JSON' },
-    { body: { id: '../../evil', mainClass: 'Main', inheritsFrom: '1.20.4' } },
+    { body: { id: '../../evil', mainClass, inheritsFrom: '1.20.4' } },
+    { body: { id: 'fabric', mainClass: 'net.minecraft.client.main.Main', inheritsFrom: '1.20.4' } },
     { body: { id: 'fabric', inheritsFrom: '1.20.4' } },
-    { body: { id: 'fabric', mainClass: 'Main', inheritsFrom: '1.8.9' } },
+    { body: { id: 'fabric', mainClass, inheritsFrom: '1.8.9' } },
   ]) {
     world.route(profile, answer)
     await assert.rejects(fabric.installFabric(id, { loaderVersion: '0.19.1' }))

@@ -29,6 +29,8 @@ const LIST_FRESH_MS = 6 * 60 * 60 * 1000
 /** The first game version with a Fabric loader was released on this day. */
 const FIRST_GAME = Date.parse('2018-10-24')
 const LOADER = 'net.fabricmc:fabric-loader:'
+/** The game's own main class would start it without its mods. Early loaders have several others. */
+const WITHOUT_LOADER = /^net\.minecraft\.client\./
 
 const log = logger.scope('loader')
 let lastList: { gameVersion: string; at: number; versions: LoaderVersion[] } | undefined
@@ -104,7 +106,12 @@ async function fetchProfile(
   const path = `${encodeURIComponent(gameVersion)}/${encodeURIComponent(loaderVersion)}/profile/json`
   const source = fieldsOf(await requestJson(FABRIC.loaderVersions + path, request))
   const document = readVersionDocument(source)
-  if (!source || !document?.mainClass || /[\\/]/.test(document.id)) {
+  if (
+    !source ||
+    !document?.mainClass ||
+    WITHOUT_LOADER.test(document.mainClass) ||
+    /[\\/]/.test(document.id)
+  ) {
     throw new Error(`Fabric ${loaderVersion} sent no usable profile for version ${gameVersion}.`)
   }
   if (document.inheritsFrom !== gameVersion) {
