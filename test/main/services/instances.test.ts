@@ -340,7 +340,9 @@ describe('the instances', () => {
     mkdirSync(join(gameDir, 'saves', 'not a world'))
     makeWorld(join(root, 'kept'), 'Linked')
     if (canLink) symlinkSync(join(root, 'kept', 'saves', 'Linked'), join(gameDir, 'saves', 'Linked'))
-    const inside = { folder: paths.instance(id), worlds: 2, isMissing: false, returns: true }
+    mkdirSync(join(gameDir, 'backups'))
+    writeFileSync(join(gameDir, 'backups', '2026-12-24_One.zip'), '')
+    const inside = { folder: paths.instance(id), worlds: 2, backups: 1, isMissing: false, returns: true }
     assert.deepEqual(instances.filesOf(id), { ...inside, elsewhere: null })
 
     makeWorld(elsewhere, 'Three')

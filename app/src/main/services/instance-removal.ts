@@ -26,11 +26,13 @@ export function filesOf(id: string, current: string): Omit<InstanceFiles, 'isMis
   const isElsewhere = !paths.contains(home, current)
   // A link in the instance's folder is deleted with it, so the player needs the place behind it.
   const stays = paths.within(home, current) ? paths.real(current) : current
-  const games = new Set(isElsewhere ? [paths.instanceGame(id)] : [paths.instanceGame(id), current])
-  const worlds = [...games].flatMap(worldsIn).filter(world => paths.contains(home, world))
+  const games = [...new Set(isElsewhere ? [paths.instanceGame(id)] : [paths.instanceGame(id), current])]
+  const worlds = games.flatMap(worldsIn).filter(world => paths.contains(home, world))
+  const backups = games.flatMap(backupsIn).filter(backup => paths.contains(home, backup))
   return {
     folder: existsSync(home) ? home : null,
     worlds: worlds.length,
+    backups: backups.length,
     elsewhere: isElsewhere ? { folder: stays, worlds: worldsIn(current).length } : null,
   }
 }
@@ -41,6 +43,14 @@ export function worldsIn(game: string): string[] {
   return listFolder(saves)
     .map(name => join(saves, name))
     .filter(world => ['level.dat', 'level.dat_old'].some(file => existsSync(join(world, file))))
+}
+
+/** Before a newer version opens a world, the game offers to keep a copy. */
+function backupsIn(game: string): string[] {
+  const folder = join(game, 'backups')
+  return listFolder(folder)
+    .filter(name => /\.zip$/i.test(name))
+    .map(name => join(folder, name))
 }
 
 /**

@@ -70,6 +70,8 @@ export interface InstanceFiles {
   folder: string | null
   /** How many worlds are in that folder. */
   worlds: number
+  /** How many copies of worlds the game itself has saved there. */
+  backups: number
   /** The game folder, if it is somewhere else. It is never deleted. */
   elsewhere: { folder: string; worlds: number } | null
   /** The game folder can't be found, as if its drive isn't connected. It may have more worlds. */

@@ -73,8 +73,9 @@ export async function instanceDelete(instance?: InstanceView | null): Promise<vo
 
 /** What happens to the files. */
 function outcomeOf(instance: InstanceView, files: InstanceFiles, deleteFiles: boolean): string {
-  const { folder, worlds, elsewhere, returns } = files
-  const inside = worlds > 0 ? `${formatCount(worlds, 'world')} in it` : 'no worlds in it'
+  const { folder, worlds, backups, elsewhere, returns } = files
+  const copies = backups > 0 && `${worlds > 0 ? ' and' : ', but'} ${formatCount(backups, 'backup')}`
+  const inside = `${worlds > 0 ? formatCount(worlds, 'world') : 'no worlds'}${copies || ''} in it`
   const sentences: string[] = []
   if (folder && deleteFiles) {
     sentences.push(`This folder is deleted, with ${inside}. You can’t get it back.`)
