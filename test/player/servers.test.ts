@@ -74,7 +74,6 @@ test('a server is added, comes online, becomes a favourite and is joined with on
   const { game } = await howStarted(join(launcher.dataDir, 'instances', 'pelto-smp', 'game'))
   assert.equal(game[game.indexOf('--quickPlayMultiplayer') + 1], `127.0.0.1:${home.port}`)
   await reads('.server-card', 'Played just now')
-  await launcher.ask('play:kill')
 })
 
 test('another server is found in the directory and added', async () => {
@@ -88,6 +87,10 @@ test('another server is found in the directory and added', async () => {
   await reads('.server-card[data-state="online"]', 'Found by friends')
   await launcher.click('.directory-card [aria-label^="Add"]')
   await reads('.toast', 'already in your list')
+
+  await launcher.click('[aria-label="Connect to Found by friends"]')
+  await reads('.toast', 'join Found by friends next time')
+  await launcher.ask('play:kill')
 })
 
 test('a typed address is pinged, saved, changed and removed', async () => {

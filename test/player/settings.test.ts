@@ -81,20 +81,34 @@ test('the search knows players’ own words, and wrong values are refused where 
   assert.equal(width, 1280)
 })
 
-test('a failed reset is never reported as done', async () => {
+test('nothing is reset before the player agrees, and a failed reset is never reported as done', async () => {
   await usual.evaluate(`(async () => {
-    const { router, getApi } = await import('/page.js')
-    getApi().settings.resetAll = async () => { throw new Error('The disk is full.') }
-    await router.go('settings', { section: 'backup' })
-    const buttons = [...document.querySelectorAll('.settings-body .btn')]
-    buttons.find(({ innerText }) => innerText.startsWith('Reset all')).id = 'reset'
+    const { getApi } = await import('/page.js')
+    window.resets = []
+    for (const name of ['resetSection', 'resetAll']) getApi().settings[name] = async () => {
+      resets.push(name)
+      throw new Error('The disk is full.')
+    }
   })()`)
+  for (const section of ['general', 'backup']) {
+    await usual.evaluate(`(async () => {
+      const { router } = await import('/page.js')
+      await router.go('settings', { section: '${section}' })
+      const buttons = [...document.querySelectorAll('.page:not([data-state="exiting"]) .btn')]
+      buttons.find(({ innerText }) => /^Reset (section|all)/.test(innerText)).id = 'reset'
+    })()`)
+    await usual.click('#reset')
+    await usual.waitFor(`document.activeElement.closest('.modal:not([data-leaving])')`)
+    await usual.press('Escape')
+    await usual.waitFor(`!document.querySelector('.modal:not([data-leaving])')`)
+  }
   await usual.click('#reset')
-  await usual.waitFor(`document.activeElement.matches('.modal input')`)
+  await usual.waitFor(`document.activeElement.matches('.modal:not([data-leaving]) input')`)
   await usual.type('reset')
   await usual.click('.modal:not([data-leaving]) .btn--danger')
   await shown(usual, '.toast', 'The disk is full.')
   assert.equal(await usual.evaluate(`document.body.innerText.includes('are back to default')`), false)
+  assert.deepEqual(await usual.evaluate('resets'), ['resetAll'])
 })
 
 test('a search for "ram" finds the memory setting, and after a restart the game gets the new value', async () => {
