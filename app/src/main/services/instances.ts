@@ -122,6 +122,15 @@ export function flush(): void {
   store?.flush()
 }
 
+/** Tries to save all changes. Resolves to whether the next launcher will know them. */
+export async function areSaved(): Promise<boolean> {
+  const store = opened()
+  await store.saved()
+  // Something may have changed during the write.
+  if (store.dirty) await store.saved()
+  return !store.dirty
+}
+
 /**
  * Registers how to tell whether an instance's game is running, and in which folder a game runs. Neither can be
  * removed.

@@ -356,6 +356,22 @@ describe('Play', () => {
     await stop()
   })
 
+  it('opens no worlds in a version that the next launcher won’t know', async () => {
+    serverMods.disable()
+    const { id } = instances.create({ name: 'Unsaved', version: '1.16.5' })
+    instances.flush()
+    const list = paths.files.instances
+    fs.renameSync(list, `${list} aside`)
+    // Nothing can take the place of a folder.
+    fs.mkdirSync(list)
+    instances.update(id, { version: '1.21.11' })
+    await assert.rejects(launch.launch({ instanceId: id }), /can’t save which version/)
+    fs.rmdirSync(list)
+    await launch.launch({ instanceId: id })
+    assert.match(readFileSync(list, 'utf8'), /"version": "1\.21\.11"/)
+    await stop()
+  })
+
   it('starts no game in an empty folder if its drive goes at the last moment', async () => {
     serverMods.disable()
     const { id } = instances.create({ name: 'On a stick', version: '1.16.5' })

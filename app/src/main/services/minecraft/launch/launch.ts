@@ -56,6 +56,8 @@ export { noteCrash } from './launch-notes.js'
 type LoaderResult = Exclude<LaunchResult['loader'], { type: unknown }> | null
 
 const CANCELLED = 'The start was cancelled.'
+const UNSAVED =
+  'The launcher can’t save which version you’ve chosen. Next time, it would open your worlds in the earlier one, which can change them for good. Make room on the disk and close programs that use the launcher’s folder, then try again.'
 /** After a download of this length, the account's token may have expired. */
 const LONG_MS = 60_000
 
@@ -222,6 +224,7 @@ async function start(spec: LaunchSpec, request: LaunchRequest, loader: LoaderRes
     requireFiles()
   }
   check()
+  if (!(await instances.areSaved())) throw new Error(UNSAVED)
   await refuseMissingMods(instanceId, request)
   const { useInstanceGameDir, gameDir } = settings.all().minecraft
   const lastGame = {
