@@ -14,15 +14,15 @@ import { remove } from '../../remove.js'
 import { until } from '../../until.js'
 
 const folder = mkdtempSync(join(tmpdir(), 'pelto-discord-'))
-/** What the service replies when it is asked about the link. */
-let linkStatus: object | Promise<object> = { status: 'waiting' }
+/** What the service replies when it is asked about the link; null if it fails. */
+let linkStatus: object | Promise<object> | null = { status: 'waiting' }
 let code = ''
 let statusAsked = 0
 const service = createServer(async (request, response) => {
   const pieces: Buffer[] = []
   for await (const piece of request) pieces.push(piece)
   const body = JSON.parse(String(Buffer.concat(pieces)) || '{}')
-  const answers: Record<string, () => object | Promise<object>> = {
+  const answers: Record<string, () => object | Promise<object> | null> = {
     'POST /discord/link': () => {
       code = body.code
       return { url: 'https://example.org/link' }
@@ -34,8 +34,8 @@ const service = createServer(async (request, response) => {
     'POST /discord/roles': () => ({ ok: true, granted: ['Player'], revoked: [], roles: ['Player'] }),
     'POST /discord/unlink': () => ({}),
   }
-  const answer = answers[`${request.method} ${request.url}`]
-  response.writeHead(answer ? 200 : 404).end(JSON.stringify((await answer?.()) ?? {}))
+  const answer = await answers[`${request.method} ${request.url}`]?.()
+  response.writeHead(answer ? 200 : 404).end(JSON.stringify(answer ?? {}))
 })
 await new Promise<void>(resolve => service.listen(0, '127.0.0.1', resolve))
 const address = service.address()
@@ -63,6 +63,9 @@ test('an account is linked on the page that opens, gets its roles, and is forgot
   const started = await discord.link(address => opened.push(address))
   assert.deepEqual([started.started, opened, code.length], [true, ['https://example.org/link'], 12])
   assert.equal((await discord.link(() => {})).started, false)
+  // A request that fails doesn't end the link.
+  linkStatus = null
+  await until(() => statusAsked > 0)
   linkStatus = { status: 'linked', user: { id: '5', username: 'anna' } }
   await until(() => events.some(({ type }) => type === 'roles'))
   const { linked, pending } = discord.status()

@@ -113,7 +113,9 @@ test('a result belongs to the address that was asked', async () => {
   const typed = await servers.pingAdHoc(`127.0.0.1:${game.port}`)
   assert.deepEqual([typed.key, typed.exists, typed.ping.online], [`127.0.0.1:${game.port}`, false, true])
   servers.add(typed.key)
+  const before = game.asked.length
   assert.equal((await servers.pingAdHoc(typed.key)).exists, true)
+  assert(game.asked.length > before, 'an old result doesn’t answer a new ping')
   await assert.rejects(servers.pingAdHoc('play.example:99999'), /1 to 65535/)
 })
 

@@ -141,4 +141,6 @@ test('this week is today and the six days before it', () => {
     return stats.summary().weekMs
   }
   assert.deepEqual([inDays(6), inDays(7)], [weekMs, 0])
+  const { current, best } = stats.summary().streak
+  assert.deepEqual([current, best], [0, 1], 'the most days in a row are kept after a pause')
 })
