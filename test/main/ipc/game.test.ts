@@ -160,6 +160,13 @@ test('choosing another version drops the loader, and choosing the same one keeps
   const { installed, games, version, ready } = await ask('versions:installed', 'no such instance')
   assert.deepEqual([installed, games, version, ready], [[result.profile], [], '1.14 Pre-Release 1', false])
   assert.equal((await ask('settings:getAll')).settings.minecraft.version, '1.14 Pre-Release 1')
+
+  const { instance: other } = await ask('instances:create', { name: 'Other' })
+  await ask('instances:select', selectedId ?? '')
+  await ask('versions:pick', '1.16.5', other.id)
+  const versionOf = async (id: string | null) => (await ask('versions:installed', id ?? '')).version
+  assert.deepEqual([await versionOf(selectedId), await versionOf(other.id)], [version, '1.16.5'])
+  await ask('instances:remove', other.id)
 })
 
 test('an install can be cancelled, then done, then checked', async () => {
