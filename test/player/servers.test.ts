@@ -119,6 +119,46 @@ test('a typed address is pinged, saved, changed and removed', async () => {
   await launcher.waitFor(`!document.querySelector('${card}')`)
 })
 
+test('late answers to an earlier address or search never replace the newer ones', async () => {
+  // The first request of each kind is answered only when the test allows it.
+  await launcher.evaluate(`import('/page.js').then(({ getApi }) => {
+    const { servers } = getApi()
+    const late = new Promise(done => { window.answerLate = done })
+    window.held = []
+    for (const name of ['ping', 'search']) {
+      const ask = servers[name]
+      servers[name] = async request => {
+        servers[name] = ask
+        const reply = await ask(request)
+        held.push(name)
+        await late
+        return reply
+      }
+    }
+  })`)
+  const [first, second] = games
+  const cases = [
+    ['ping', '.quick', `127.0.0.1:${first?.port}`, `127.0.0.1:${second?.port}`, '3/20 players'],
+    ['search', '.directory', 'early', 'newer', 'Found by newer'],
+  ] as const
+  for (const [name, place, early, newer, answer] of cases) {
+    await launcher.click(`${PAGE} ${place} .input`)
+    await launcher.press('Control+a')
+    await launcher.type(early)
+    await launcher.press('Enter')
+    await launcher.waitFor(`held.includes('${name}')`)
+    await launcher.press('Control+a')
+    await launcher.type(newer)
+    await launcher.press('Enter')
+    await reads(`${PAGE} ${place}`, answer)
+  }
+  await launcher.evaluate('answerLate()')
+  for (const [name, place, , , answer] of cases) {
+    const text = await launcher.evaluate(`document.querySelector('${PAGE} ${place}').innerText`)
+    assert(String(text).includes(answer), `${name}: ${text}`)
+  }
+})
+
 test('search text, focus and scroll position are kept while results arrive and servers change places', async () => {
   const quiet = await Promise.all(Array.from({ length: 6 }, () => start(0)))
   for (const { port } of quiet)

@@ -79,6 +79,17 @@ test('the search knows players’ own words, and wrong values are refused where 
   await shown(usual, '[role="alert"]', 'Width has to be a whole number')
   const { width } = (await usual.ask('settings:getAll')).settings.minecraft
   assert.equal(width, 1280)
+
+  // With this option, no game would start.
+  const java = '.settings-body[data-section="java"]'
+  await usual.evaluate(
+    `import('/page.js').then(({ router }) => void router.go('settings', { section: 'java' }))`,
+  )
+  await usual.click(`${java} [placeholder="-Xss2M"]`)
+  await usual.type('Xmx4G')
+  await shown(usual, `${java} [role="alert"]`, '“Xmx4G” isn’t an option')
+  const saved = `import('/page.js').then(({ settings }) => settings('java.customArgs'))`
+  assert.equal(await usual.evaluate(saved), '')
 })
 
 test('nothing is reset before the player agrees, and a failed reset is never reported as done', async () => {
