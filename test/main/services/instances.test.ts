@@ -342,7 +342,9 @@ describe('the instances', () => {
     if (canLink) symlinkSync(join(root, 'kept', 'saves', 'Linked'), join(gameDir, 'saves', 'Linked'))
     mkdirSync(join(gameDir, 'backups'))
     writeFileSync(join(gameDir, 'backups', '2026-12-24_One.zip'), '')
-    const inside = { folder: paths.instance(id), worlds: 2, backups: 1, isMissing: false, returns: true }
+    // Players put worlds aside while they look for a fault.
+    makeWorld(join(gameDir, 'saves_old'), 'Aside')
+    const inside = { folder: paths.instance(id), worlds: 3, backups: 1, isMissing: false, returns: true }
     assert.deepEqual(instances.filesOf(id), { ...inside, elsewhere: null })
 
     makeWorld(elsewhere, 'Three')

@@ -2,7 +2,7 @@
  * Deletes the folder of an instance. What could stop that is found out before anything is gone, and the player is
  * told beforehand what it takes. Links in the folder are deleted, but never followed.
  */
-import { existsSync, renameSync } from 'node:fs'
+import { existsSync, lstatSync, renameSync } from 'node:fs'
 import { access, chmod, constants, lstat, readdir, rm } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import type { InstanceFiles } from '../../shared/records/instances.js'
@@ -14,6 +14,8 @@ import { paths } from './paths.js'
 /** Ends the name of a folder that is being deleted. */
 const ASIDE = /\.removed-\d+$/
 const NEEDED = constants.R_OK | constants.W_OK | constants.X_OK
+/** One of these is in every world. */
+const LEVELS = ['level.dat', 'level.dat_old']
 const NAMES = new Intl.ListFormat('en-GB')
 
 const log = logger.scope('instances')
@@ -27,7 +29,7 @@ export function filesOf(id: string, current: string): Omit<InstanceFiles, 'isMis
   // A link in the instance's folder is deleted with it, so the player needs the place behind it.
   const stays = paths.within(home, current) ? paths.real(current) : current
   const games = [...new Set(isElsewhere ? [paths.instanceGame(id)] : [paths.instanceGame(id), current])]
-  const worlds = games.flatMap(worldsIn).filter(world => paths.contains(home, world))
+  const worlds = worldsBelow(home).filter(world => paths.contains(home, world))
   const backups = games.flatMap(backupsIn).filter(backup => paths.contains(home, backup))
   return {
     folder: existsSync(home) ? home : null,
@@ -42,7 +44,17 @@ export function worldsIn(game: string): string[] {
   const saves = join(game, 'saves')
   return listFolder(saves)
     .map(name => join(saves, name))
-    .filter(world => ['level.dat', 'level.dat_old'].some(file => existsSync(join(world, file))))
+    .filter(world => LEVELS.some(file => existsSync(join(world, file))))
+}
+
+/** All worlds in a folder, also those that the player has put aside, as in "saves_old". Links aren't followed. */
+function worldsBelow(folder: string): string[] {
+  const names = listFolder(folder)
+  if (names.some(name => LEVELS.includes(name))) return [folder]
+  return names
+    .map(name => join(folder, name))
+    .filter(path => lstatSync(path, { throwIfNoEntry: false })?.isDirectory())
+    .flatMap(worldsBelow)
 }
 
 /** Before a newer version opens a world, the game offers to keep a copy. */

@@ -22,6 +22,7 @@ import * as settings from '#app/main/services/settings.js'
 import * as stats from '#app/main/services/stats/index.js'
 import * as nbt from '#app/main/util/nbt.js'
 import { APP } from '#app/shared/constants.js'
+import type { InstancePatch } from '#app/shared/records/instances.js'
 import type { GameStoppedEvent, LaunchEvent } from '#app/shared/records/launch.js'
 import { remove } from '../../../../remove.js'
 import { replace } from '../../../../replace.js'
@@ -370,6 +371,22 @@ describe('Play', () => {
     await launch.launch({ instanceId: id })
     assert.match(readFileSync(list, 'utf8'), /"version": "1\.21\.11"/)
     await stop()
+  })
+
+  it('opens no worlds in a version or folder that the player gives up at the last moment', async () => {
+    serverMods.disable()
+    const { id } = instances.create({ name: 'Second thoughts', version: '1.16.5' })
+    const changes: [InstancePatch, RegExp][] = [
+      [{ version: '1.21.11' }, /another game version/],
+      [{ gameDirOverride: mkdtempSync(join(root, 'other ')) }, /another game folder/],
+    ]
+    for (const [change, reason] of changes) {
+      const stopListening = launch.on(event => {
+        if (event.type === 'status' && event.state === 'starting') instances.update(id, change)
+      })
+      await assert.rejects(launch.launch({ instanceId: id }), reason)
+      stopListening()
+    }
   })
 
   it('starts no game in an empty folder if its drive goes at the last moment', async () => {

@@ -45,8 +45,8 @@ import {
   refuseHalfTheMods,
   refuseLostMods,
   refuseMissingMods,
-  refuseNewerWorlds,
   refuseOtherVersion,
+  refuseRisks,
 } from './refusals.js'
 
 export { kill } from './game-process.js'
@@ -55,6 +55,7 @@ export { noteCrash } from './launch-notes.js'
 
 type LoaderResult = Exclude<LaunchResult['loader'], { type: unknown }> | null
 
+const OTHER_FOLDER = 'You’ve chosen another game folder. Press Play again to start there.'
 const CANCELLED = 'The start was cancelled.'
 const UNSAVED =
   'The launcher can’t save which version you’ve chosen. Next time, it would open your worlds in the earlier one, which can change them for good. Make room on the disk and close programs that use the launcher’s folder, then try again.'
@@ -183,8 +184,7 @@ async function launchNow(request: LaunchRequest): Promise<LaunchResult> {
     // answers.
     emitLaunchEvent({ type: 'progress', instanceId: id, phase: 'plan', label: 'Reading the version' })
     const prepared = await prepare(request)
-    refuseNewerWorlds(prepared, request)
-    await refuseMissingMods(id, request)
+    await refuseRisks(prepared, request)
     const isPlain = isOtherVersion(request, prepared.instance)
     if (isPlain && fabric.hasOwnMods(id)) {
       throw new CodedError(FAILURES.version, `Your mods aren’t made for ${request.version}. ${NEEDS_MODS}`)
@@ -221,6 +221,9 @@ async function start(spec: LaunchSpec, request: LaunchRequest, loader: LoaderRes
   const check = () => {
     if (isQuitting) throw new CancelledError(CANCELLED)
     refuseHalfTheMods(instanceId, request)
+    // The last steps take a moment, too.
+    if (!isOtherVersion(request, instance)) refuseOtherVersion(spec)
+    if (instances.gamePath(instanceId) !== spec.gameDirectory) throw new Error(OTHER_FOLDER)
     requireFiles()
   }
   check()

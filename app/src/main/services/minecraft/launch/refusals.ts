@@ -45,41 +45,47 @@ export function refuseLostMods(instanceId: string): void {
   )
 }
 
+/** Everything that the player's worlds could lose in this game, in one question, because one answer counts for all. */
+export async function refuseRisks(prepared: PreparedLaunch, request: LaunchRequest): Promise<void> {
+  if (request.risksWorlds) return
+  refuse([...versionRisks(prepared), ...(await modRisks(prepared.instanceId, request))])
+}
+
+/** Mods can disappear until the game reads them. */
+export async function refuseMissingMods(instanceId: string, request: LaunchRequest): Promise<void> {
+  if (!request.risksWorlds) refuse(await modRisks(instanceId, request))
+}
+
+function refuse(risks: readonly string[]): void {
+  if (risks.length > 0) throw new CodedError(FAILURES.worlds, risks.join(' '))
+}
+
 /** Later versions ask the player themselves before they open a newer world. */
-export function refuseNewerWorlds(
-  { instanceId, versionId, plan }: PreparedLaunch,
-  request: LaunchRequest,
-): void {
-  if (request.risksWorlds || !(Date.parse(plan.version.gameReleaseTime ?? '') < FIRST_CAREFUL_GAME)) return
+function versionRisks({ instanceId, versionId, plan }: PreparedLaunch): string[] {
+  if (!(Date.parse(plan.version.gameReleaseTime ?? '') < FIRST_CAREFUL_GAME)) return []
   const newer = worldsIn(instances.gamePath(instanceId)).filter(world => versionOfWorld(world))
-  if (newer.length === 0) return
+  if (newer.length === 0) return []
   const names = someOf(newer.map(world => `“${basename(world)}”`))
-  throw new CodedError(
-    FAILURES.worlds,
+  return [
     `Newer versions have saved worlds here: ${names}. If you open one in ${versionId}, everything in it is lost. Choose a newer version for them.`,
-  )
+  ]
 }
 
 /** Worlds lose what mods have added if these are gone, or if the game's loader ignores them. */
-export async function refuseMissingMods(
-  instanceId: string,
-  { risksWorlds, searchRound }: LaunchRequest,
-): Promise<void> {
-  if (risksWorlds || !mayHaveWorlds(instanceId)) return
+async function modRisks(instanceId: string, { searchRound }: LaunchRequest): Promise<string[]> {
+  if (!mayHaveWorlds(instanceId)) return []
   const gone = await missingMods(instanceId)
   // A search for a broken mod has already said that its games are for new worlds.
   const ignored = searchRound ? [] : await ignoredMods(instanceId)
-  if (gone.length + ignored.length === 0) return
+  if (gone.length + ignored.length === 0) return []
   const reasons = [
     gone.length > 0 &&
       `Mods of your last game are gone from ${instances.modsPath(instanceId)}: ${someOf(gone)}. If they’re on another drive, connect it first. A virus scanner may also have removed them. If you play without them, you won’t be asked again.`,
     ignored.length > 0 &&
       `These mods aren’t made for Fabric, so they won’t be in the game: ${someOf(ignored)}. Switch them off if none of your worlds needs them.`,
+    'Without these mods, your worlds lose everything that they have added.',
   ]
-  throw new CodedError(
-    FAILURES.worlds,
-    `${reasons.filter(Boolean).join(' ')} Without these mods, your worlds lose everything that they have added.`,
-  )
+  return reasons.filter(reason => reason !== false)
 }
 
 /** Players bring their worlds and mods from other launchers, and Fabric opens these worlds without a word. */
@@ -92,7 +98,7 @@ async function ignoredMods(instanceId: string): Promise<string[]> {
 }
 
 /** Java and the loader can take minutes to install, and the player may choose another version meanwhile. */
-export function refuseOtherVersion({ instance: { id, version } }: PreparedLaunch): void {
+export function refuseOtherVersion({ instance: { id, version } }: Pick<PreparedLaunch, 'instance'>): void {
   if (instances.get(id)?.version !== version) throw new Error(fabric.OTHER_VERSION)
 }
 
