@@ -18,7 +18,8 @@ export interface Wanted {
 
 /**
  * Finds the mod in a jar among those of an instance, if it's one that will do. An enabled one comes first. If there
- * are several versions, the loader takes the newest one that fits; only Forge can refuse to start with two.
+ * are several versions, the loader takes the newest one that fits; only Forge can refuse to start with two. Throws if
+ * the instance's worlds need a newer version than the one in the jar.
  */
 export async function findSame(
   instanceId: string,
@@ -48,5 +49,20 @@ export async function findSame(
     if (mod.loader !== loader) return false
     return mod.modId === id ? loader === 'forge' || willDo(mod) : mod.provides?.includes(id)
   })
-  return same.find(({ enabled }) => enabled) ?? same[0]
+  const found = same.find(({ enabled }) => enabled) ?? same[0]
+  const newer = mods.find(
+    mod =>
+      mod.enabled &&
+      mod.addsContent &&
+      mod.modId === id &&
+      mod.loader === loader &&
+      compareVersions(mod.version ?? '', cleanVersion(version) ?? '') > 0,
+  )
+  // The loader would take the older one, for the sake of the mod that insists on it.
+  if (!found && newer && version) {
+    throw new Error(
+      `It needs version ${version}, and you have ${newer.version}. With the older one, your worlds lose what the newer one has added.`,
+    )
+  }
+  return found
 }

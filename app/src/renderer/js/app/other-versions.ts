@@ -11,11 +11,14 @@ export async function offerToReplace({ api }: Pick<Context, 'api'>, result: Inst
   const [first] = others
   if (!first) return
   const list = others.map(nameWithVersion).join(', ')
+  const risk = others.some(({ addsContent }) => addsContent)
+    ? ' If you go back to an older one, your worlds lose what only the newer one has added.'
+    : ''
   await modal.confirm({
     name: 'other-versions',
     title: others.length > 1 ? 'Switch off the other versions?' : 'Switch off the other version?',
     icon: 'package',
-    message: `${esc(list)} ${others.length > 1 ? 'are' : 'is'} still on, and the game can use only one version of a mod.`,
+    message: `${esc(list)} ${others.length > 1 ? 'are' : 'is'} still on, and the game can use only one version of a mod.${risk}`,
     tone: 'primary',
     confirmLabel: others.length > 1 ? 'Switch them off' : `Switch off ${nameWithVersion(first)}`,
     cancelLabel: 'Keep both',

@@ -262,6 +262,8 @@ function choicesOf(instanceId: string): unknown[] {
   const { minecraft: all, java } = settings.all()
   return [
     accounts.active()?.id,
+    // Without any, the game may start without their loader.
+    fabric.hasOwnMods(instanceId),
     java,
     ...[own.gameDir, own.memory, own.resolution, own.jvmPreset, own.customJvmArgs, own.autoConnect],
     ...[all.width, all.height, all.fullscreen, all.jvmPreset, all.customJvmArgs, all.autoConnect, all.demo],
