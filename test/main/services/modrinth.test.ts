@@ -108,7 +108,7 @@ test('what a mod needs is installed in the version that fits, beside others and 
     {
       id: 'MAIN',
       title: 'Main',
-      requires: ['LIBA', 'vPINN', 'SAME', 'FORG', 'LATE', 'ENOU', 'OLDE', ...many],
+      requires: ['LIBA', 'vPINN', 'SAME', 'FORG', 'LATE', 'vGEAR', 'ENOU', 'OLDE', ...many],
       jar: fabricMod('main', { depends: { enough: '>=1.5', older: '>=1.5' } }),
     },
     { id: 'ENOU', title: 'Enough' },
@@ -118,6 +118,7 @@ test('what a mod needs is installed in the version that fits, beside others and 
     { id: 'SAME', title: 'Same' },
     { id: 'FORG', title: 'Forged' },
     { id: 'LATE', title: 'Not yet here', game: '1.21' },
+    { id: 'GEAR', title: 'Gears', jar: fabricMod('gears', { version: '2' }) },
     ...many.map(id => ({ id, title: id })),
   ])
   const { id, dir } = instanceFor('1.21.11', 'fabric')
@@ -132,6 +133,8 @@ test('what a mod needs is installed in the version that fits, beside others and 
   writeFileSync(join(dir, 'another-game.jar'), fabricMod('pinned', forAnother))
   const forge = { 'META-INF/mods.toml': '[[mods]]\nmodId="forged"\nversion="2.0"' }
   writeFileSync(join(dir, 'for-forge.jar'), jar(forge))
+  const blocks = { 'assets/gears/blockstates/gear.json': '{}' }
+  writeFileSync(join(dir, 'gears.jar'), fabricMod('gears', { version: '3' }, blocks))
   const { installed, failed, switchedOn } = await modrinth.install(id, { projectId: 'MAIN' })
   assert.deepEqual(switchedOn, [])
   const names = installed.map(({ name }) => name.replace(/-2.0.*/, ''))
@@ -139,6 +142,11 @@ test('what a mod needs is installed in the version that fits, beside others and 
   assert.equal(names.length, 5 + many.length)
   assert.deepEqual(failed, [
     { source: 'Not yet here', reason: 'There’s no version of this mod for Fabric and Minecraft 1.21.11.' },
+    {
+      source: 'Gears',
+      reason:
+        'It needs version 2, and you have 3. With the older one, your worlds lose what the newer one has added.',
+    },
   ])
 })
 
