@@ -5,7 +5,7 @@ import { delimiter, join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { INVOKE } from '#app/shared/channels.js'
 import { type Launcher, startLauncher } from '../../launcher.js'
-import { remove } from '../../remove.js'
+import { removeOnceClosed } from '../../remove.js'
 
 const folder = mkdtempSync(join(tmpdir(), 'pelto-core-'))
 const opened = join(folder, 'opened')
@@ -24,7 +24,7 @@ before(async () => {
 })
 after(async () => {
   await launcher.stop()
-  remove(folder)
+  await removeOnceClosed(folder)
 })
 
 const ask: Launcher['ask'] = (channel, ...args) => launcher.ask(channel, ...args)

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { type Launcher, startLauncher } from '../../launcher.js'
-import { remove } from '../../remove.js'
+import { removeOnceClosed } from '../../remove.js'
 import { until } from '../../until.js'
 import { startWorld } from '../../world/file-server.js'
 import { type GameServices, playGame } from '../../world/game-services.js'
@@ -39,7 +39,7 @@ before(async () => {
 after(async () => {
   await launcher.stop()
   await world.close()
-  remove(folder)
+  await removeOnceClosed(folder)
 })
 
 function start(): Promise<Launcher> {

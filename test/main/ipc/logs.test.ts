@@ -5,7 +5,7 @@ import { delimiter, join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { type Launcher, startLauncher } from '../../launcher.js'
-import { remove } from '../../remove.js'
+import { removeOnceClosed } from '../../remove.js'
 import { crashReport, trace } from '../services/crash-analyzer/game-logs.js'
 
 const root = mkdtempSync(join(tmpdir(), 'pelto-log-requests-'))
@@ -31,7 +31,7 @@ before(async () => {
 })
 after(async () => {
   await launcher.stop()
-  remove(root)
+  await removeOnceClosed(root)
 })
 
 test("the page reads the logs of the selected instance's game, and no other file", async () => {

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { startLauncher } from '../../launcher.js'
-import { remove } from '../../remove.js'
+import { removeOnceClosed } from '../../remove.js'
 import { until } from '../../until.js'
 import { jar } from '../../world/jar.js'
 import { fabricMod } from '../services/mods/mods-folder.js'
@@ -15,7 +15,7 @@ mkdirSync(dataDir)
 const launcher = await startLauncher({ dataDir })
 after(async () => {
   await launcher.stop()
-  remove(folder)
+  await removeOnceClosed(folder)
 })
 
 const put = (name: string, content: Buffer | string) => {

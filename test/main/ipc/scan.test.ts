@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { type Launcher, startLauncher } from '../../launcher.js'
-import { remove } from '../../remove.js'
+import { removeOnceClosed } from '../../remove.js'
 import { jar } from '../../world/jar.js'
 import { compileGame } from '../../world/stand-in-game/game.js'
 
@@ -19,7 +19,7 @@ before(async () => {
 })
 after(async () => {
   await launcher.stop()
-  remove(folder)
+  await removeOnceClosed(folder)
 })
 
 test('a file is chosen, scanned, found again in the history, copied as text and forgotten', async () => {

@@ -13,7 +13,7 @@ import * as servers from '#app/main/services/servers/index.js'
 import * as settings from '#app/main/services/settings.js'
 import { saveAll } from '#app/main/services/store-file.js'
 import { logger } from '#app/main/util/logger.js'
-import { remove } from '../../remove.js'
+import { removeOnceClosed } from '../../remove.js'
 import { playChat } from '../../world/chat.js'
 import { jar } from '../../world/jar.js'
 import { changeNames } from '../../world/names.js'
@@ -39,7 +39,7 @@ after(async () => {
   mock.timers.reset()
   await scanner.shutdown()
   chat.close()
-  remove(folder)
+  await removeOnceClosed(folder)
 })
 
 test('a free model answers a question, and if it fails, the next one is tried', async () => {

@@ -10,7 +10,7 @@ import * as settings from '#app/main/services/settings.js'
 import * as stats from '#app/main/services/stats/index.js'
 import { APP } from '#app/shared/constants.js'
 import type { LinkEvent } from '#app/shared/records/discord.js'
-import { remove } from '../../remove.js'
+import { removeOnceClosed } from '../../remove.js'
 import { until } from '../../until.js'
 
 const folder = mkdtempSync(join(tmpdir(), 'pelto-discord-'))
@@ -46,10 +46,10 @@ discord.init()
 const apiBaseUrl = `http://127.0.0.1:${typeof address === 'object' && address?.port}`
 const events: LinkEvent[] = []
 discord.on(event => events.push(event))
-after(() => {
+after(async () => {
   discord.shutdown()
   service.close()
-  remove(folder)
+  await removeOnceClosed(folder)
 })
 
 test('an account is linked on the page that opens, gets its roles, and is forgotten again', async () => {

@@ -6,7 +6,7 @@ import { after, test } from 'node:test'
 import * as entitlements from '#app/main/services/entitlements.js'
 import * as settings from '#app/main/services/settings.js'
 import { API } from '#app/shared/constants.js'
-import { remove } from '../../remove.js'
+import { removeOnceClosed } from '../../remove.js'
 import { until } from '../../until.js'
 import { type Answer, startWorld } from '../../world/file-server.js'
 
@@ -18,7 +18,7 @@ settings.patch({ advanced: { apiBaseUrl: `${world.origin}//` } })
 after(async () => {
   await world.close()
   settings.get().flush()
-  remove(folder)
+  await removeOnceClosed(folder)
 })
 
 test('only a clear yes from the service makes an admin, and a failed check changes nothing', async () => {

@@ -26,7 +26,7 @@ import * as instances from '#app/main/services/instances.js'
 import { paths } from '#app/main/services/paths.js'
 import * as settings from '#app/main/services/settings.js'
 import * as nbt from '#app/main/util/nbt.js'
-import { remove } from '../../remove.js'
+import { removeOnceClosed } from '../../remove.js'
 import { replace } from '../../replace.js'
 import { until } from '../../until.js'
 
@@ -42,9 +42,9 @@ describe('the instances', () => {
     settings.init(join(root, 'data'))
     file = join(root, 'data', 'instances.json')
   })
-  after(() => {
+  after(async () => {
     settings.get().flush()
-    remove(root)
+    await removeOnceClosed(root)
   })
   beforeEach(() => {
     instances.flush()

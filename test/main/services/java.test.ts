@@ -19,7 +19,7 @@ import { runProgram } from '#app/main/services/java/probe.js'
 import { paths } from '#app/main/services/paths.js'
 import * as settings from '#app/main/services/settings.js'
 import type { RuntimeInstallProgress } from '#app/shared/records/java.js'
-import { remove } from '../../remove.js'
+import { removeOnceClosed } from '../../remove.js'
 import { unixOnly } from '../../unix-only.js'
 import { startWorld, type World } from '../../world/file-server.js'
 import { jar } from '../../world/jar.js'
@@ -36,7 +36,7 @@ before(async () => {
 after(async () => {
   await world.close()
   settings.get().flush()
-  remove(root)
+  await removeOnceClosed(root)
 })
 beforeEach(() => {
   services = playJava(world)

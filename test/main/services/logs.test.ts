@@ -20,7 +20,7 @@ import * as logs from '#app/main/services/logs/index.js'
 import { paths } from '#app/main/services/paths.js'
 import * as settings from '#app/main/services/settings.js'
 import type { LogEvent } from '#app/shared/records/logs.js'
-import { remove } from '../../remove.js'
+import { removeOnceClosed } from '../../remove.js'
 import { until } from '../../until.js'
 import { workTime } from '../../work-time.js'
 import { MODS, mod } from './crash-analyzer/game-logs.js'
@@ -38,10 +38,10 @@ describe('the game logs', () => {
     settings.init(join(root, 'data'))
     instances.init()
   })
-  after(() => {
+  after(async () => {
     settings.get().flush()
     instances.flush()
-    remove(root)
+    await removeOnceClosed(root)
   })
   beforeEach(() => {
     id = instances.create({ name: 'Logs', version: '1.20.1' }).id

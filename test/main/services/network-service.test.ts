@@ -9,7 +9,7 @@ import * as service from '#app/main/services/network-service/index.js'
 import { readAnnouncements, readPolicy } from '#app/main/services/network-service/replies.js'
 import * as settings from '#app/main/services/settings.js'
 import { API } from '#app/shared/constants.js'
-import { remove } from '../../remove.js'
+import { removeOnceClosed } from '../../remove.js'
 import { startWorld } from '../../world/file-server.js'
 
 const folder = mkdtempSync(join(tmpdir(), 'pelto-service-'))
@@ -19,7 +19,7 @@ settings.init(folder)
 after(async () => {
   await world.close()
   settings.get().flush()
-  remove(folder)
+  await removeOnceClosed(folder)
 })
 
 const page = readFileSync('docs/service.md', 'utf8')

@@ -5,7 +5,7 @@ import { join, parse } from 'node:path'
 import { after, before, describe, it } from 'node:test'
 import { Paths } from '#app/main/services/paths.js'
 import { diskTrouble } from '#app/main/util/files.js'
-import { remove } from '../../remove.js'
+import { removeOnceClosed } from '../../remove.js'
 
 describe('the data folder', () => {
   let root: string
@@ -14,7 +14,7 @@ describe('the data folder', () => {
   before(() => {
     root = mkdtempSync(join(tmpdir(), 'pelto-paths-'))
   })
-  after(() => remove(root))
+  after(() => removeOnceClosed(root))
 
   it('has no path before it is set, and all its folders afterwards', () => {
     assert.equal(paths.root, null)

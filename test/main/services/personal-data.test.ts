@@ -10,14 +10,14 @@ import * as instances from '#app/main/services/instances.js'
 import { withoutPersonalData, withoutSecrets } from '#app/main/services/personal-data.js'
 import * as servers from '#app/main/services/servers/index.js'
 import * as settings from '#app/main/services/settings.js'
-import { remove } from '../../remove.js'
+import { removeOnceClosed } from '../../remove.js'
 
 const folder = mkdtempSync(join(tmpdir(), 'pelto-personal-'))
 settings.init(folder)
 accounts.init()
 instances.init()
 servers.init()
-after(() => remove(folder))
+after(() => removeOnceClosed(folder))
 
 test('addresses and other people’s folders are removed, wherever they are in a line', () => {
   const cases = {

@@ -9,7 +9,7 @@ import * as instances from '#app/main/services/instances.js'
 import * as presence from '#app/main/services/presence/index.js'
 import * as settings from '#app/main/services/settings.js'
 import { APP } from '#app/shared/constants.js'
-import { remove } from '../../remove.js'
+import { removeOnceClosed } from '../../remove.js'
 import { until } from '../../until.js'
 import { playDiscord } from '../../world/discord.js'
 
@@ -22,7 +22,7 @@ accounts.init()
 instances.init()
 after(async () => {
   await presence.shutdown()
-  remove(folder)
+  await removeOnceClosed(folder)
 })
 
 test("without an application id, or with the setting off, Discord isn't contacted", async () => {

@@ -7,7 +7,7 @@ import { paths } from '#app/main/services/paths.js'
 import { examine } from '#app/main/services/scanner/examine.js'
 import * as scanner from '#app/main/services/scanner/index.js'
 import type { ScanEvent } from '#app/shared/records/scan.js'
-import { remove } from '../../remove.js'
+import { removeOnceClosed } from '../../remove.js'
 import { compile, jarOf } from './scanner/java-tools.js'
 
 describe('the mod scanner', () => {
@@ -16,7 +16,7 @@ describe('the mod scanner', () => {
   after(async () => {
     await scanner.shutdown()
     scanner.init().flush()
-    remove(folder)
+    await removeOnceClosed(folder)
   })
   const events: ScanEvent[] = []
   scanner.on(event => events.push(event))

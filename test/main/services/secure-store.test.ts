@@ -6,7 +6,7 @@ import { after, beforeEach, mock, test } from 'node:test'
 import { paths } from '#app/main/services/paths.js'
 import { MARKER, SecureStore } from '#app/main/services/secure-store/index.js'
 import { UnreachableFile } from '#app/main/util/files.js'
-import { remove } from '../../remove.js'
+import { removeOnceClosed } from '../../remove.js'
 
 interface Entry {
   id: string
@@ -34,7 +34,7 @@ beforeEach(() => {
   rmSync(file, { force: true, recursive: true })
   Object.assign(system, { available: true, unlock: async () => {} })
 })
-after(() => remove(folder))
+after(() => removeOnceClosed(folder))
 
 /** On Windows, the user's folder protects the file. */
 function assertPrivate(path: string): void {

@@ -10,7 +10,7 @@ import * as servers from '#app/main/services/servers/index.js'
 import * as settings from '#app/main/services/settings.js'
 import { saveAll } from '#app/main/services/store-file.js'
 import type { ServerEvent } from '#app/shared/records/servers.js'
-import { remove } from '../../remove.js'
+import { removeOnceClosed } from '../../remove.js'
 import { until } from '../../until.js'
 import { startWorld } from '../../world/file-server.js'
 import { type GameServer, startGameServer } from '../../world/game-server.js'
@@ -40,7 +40,7 @@ afterEach(async () => {
 after(async () => {
   saveAll()
   await world.close()
-  remove(folder)
+  await removeOnceClosed(folder)
 })
 
 test("a server is saved once, with the player's notes, and is kept after a restart", () => {

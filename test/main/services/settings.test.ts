@@ -7,7 +7,7 @@ import * as settings from '#app/main/services/settings.js'
 import { logger } from '#app/main/util/logger.js'
 import { API } from '#app/shared/constants.js'
 import { SETTINGS_DEFAULTS, visibleSettingsSections } from '#app/shared/defaults.js'
-import { remove } from '../../remove.js'
+import { removeOnceClosed } from '../../remove.js'
 
 describe('the settings', () => {
   let folder: string
@@ -29,9 +29,9 @@ describe('the settings', () => {
     assert.equal(settings.get('java.maxMemoryMb'), 6144)
     assert.deepEqual(settings.all().minecraft, SETTINGS_DEFAULTS.minecraft)
   })
-  after(() => {
+  after(async () => {
     settings.get().flush()
-    remove(folder)
+    await removeOnceClosed(folder)
   })
   beforeEach(() => {
     settings.resetAll()

@@ -9,7 +9,7 @@ import * as stats from '#app/main/services/stats/index.js'
 import { saveAll } from '#app/main/services/store-file.js'
 import { BADGES } from '#app/shared/badges.js'
 import type { StatsEvent } from '#app/shared/records/stats.js'
-import { remove } from '../../remove.js'
+import { removeOnceClosed } from '../../remove.js'
 
 const folder = mkdtempSync(join(tmpdir(), 'pelto-stats-'))
 const MINUTE = 60_000
@@ -18,10 +18,10 @@ const start = new Date(2026, 9, 24, 20).getTime()
 let elapsed = 0
 mock.timers.enable({ apis: ['Date', 'setInterval'], now: start })
 mock.method(performance, 'now', () => elapsed)
-after(() => {
+after(async () => {
   mock.reset()
   mock.timers.reset()
-  remove(folder)
+  await removeOnceClosed(folder)
 })
 
 function pass(ms: number): void {

@@ -14,7 +14,7 @@ import { looksLikeCredential } from '#app/main/services/telemetry/reports.js'
 import { logger } from '#app/main/util/logger.js'
 import { APP } from '#app/shared/constants.js'
 import { REPORT_KINDS } from '#app/shared/records/telemetry.js'
-import { remove } from '../../remove.js'
+import { removeOnceClosed } from '../../remove.js'
 
 const folder = mkdtempSync(join(tmpdir(), 'pelto-telemetry-'))
 const received: { path: string; body: Record<string, unknown> }[] = []
@@ -38,9 +38,9 @@ stats.init()
 settings.patch({
   advanced: { apiBaseUrl: `http://127.0.0.1:${typeof address === 'object' && address?.port}/` },
 })
-after(() => {
+after(async () => {
   service.close()
-  remove(folder)
+  await removeOnceClosed(folder)
 })
 
 test('every kind of report can be read before it is sent, and contains no account without permission', () => {

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { after, before, describe, it } from 'node:test'
 import { paths } from '#app/main/services/paths.js'
 import * as uiState from '#app/main/services/ui-state.js'
-import { remove } from '../../remove.js'
+import { removeOnceClosed } from '../../remove.js'
 
 describe('what the launcher remembers of its interface', () => {
   let folder: string
@@ -17,9 +17,9 @@ describe('what the launcher remembers of its interface', () => {
     paths.init(folder)
     uiState.init()
   })
-  after(() => {
+  after(async () => {
     uiState.flush()
-    remove(folder)
+    await removeOnceClosed(folder)
   })
 
   it('counts the starts and keeps the time of the first', () => {

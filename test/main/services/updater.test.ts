@@ -5,14 +5,14 @@ import { join } from 'node:path'
 import { after, test } from 'node:test'
 import * as settings from '#app/main/services/settings.js'
 import * as updater from '#app/main/services/updater/index.js'
-import { remove } from '../../remove.js'
+import { removeOnceClosed } from '../../remove.js'
 
 const folder = mkdtempSync(join(tmpdir(), 'pelto-updater-'))
 settings.init(folder)
 settings.patch({ advanced: { apiBaseUrl: 'http://127.0.0.1:9' } })
 const told: string[] = []
 updater.on(({ status }) => told.push(status))
-after(() => remove(folder))
+after(() => removeOnceClosed(folder))
 
 test('without an answer no version is called the newest, and a working copy downloads none', async () => {
   assert.equal((await updater.check({ silent: true })).status, 'error')

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { after, mock, test } from 'node:test'
 import * as settings from '#app/main/services/settings.js'
 import * as wallpaper from '#app/main/services/wallpaper.js'
-import { remove } from '../../remove.js'
+import { removeOnceClosed } from '../../remove.js'
 
 const folder = mkdtempSync(join(tmpdir(), 'pelto-wallpaper-'))
 mock.timers.enable({ apis: ['Date', 'setTimeout'] })
@@ -14,7 +14,7 @@ after(async () => {
   wallpaper.shutdown()
   mock.timers.reset()
   await settings.get().saved()
-  remove(folder)
+  await removeOnceClosed(folder)
 })
 
 test('without pictures there is no wallpaper, and nothing fails', () => {

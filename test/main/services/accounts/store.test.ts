@@ -14,7 +14,7 @@ import { paths } from '#app/main/services/paths.js'
 import { SecureStore } from '#app/main/services/secure-store/index.js'
 import * as settings from '#app/main/services/settings.js'
 import { saveAll } from '#app/main/services/store-file.js'
-import { remove } from '../../../remove.js'
+import { removeOnceClosed } from '../../../remove.js'
 
 const folder = mkdtempSync(join(tmpdir(), 'pelto-accounts-'))
 // The test must neither need nor change the system's own storage.
@@ -25,10 +25,10 @@ accounts.init()
 beforeEach(() => {
   for (const { id } of accounts.list().accounts) accounts.remove(id)
 })
-after(() => {
+after(async () => {
   saveAll()
   settings.get().flush()
-  remove(folder)
+  await removeOnceClosed(folder)
 })
 
 test('the first account is active until another one is chosen or it is removed', () => {

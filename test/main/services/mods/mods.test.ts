@@ -175,7 +175,9 @@ test('a banned client is switched off wherever it is found, and stays off', asyn
   writeFileSync(join(dir, 'aristois.jar'), 'by its name alone')
   const events = await told(() => mods.list(id))
   assert.deepEqual(
-    events.map(event => event.type === 'flagged' && [event.replaces, event.name, event.flag.id]).sort(),
+    events
+      .flatMap(event => (event.type === 'flagged' ? [[event.replaces, event.name, event.flag.id]] : []))
+      .sort(),
     [
       ['aristois.jar', 'aristois.jar.disabled', 'aristois'],
       ['w.jar', 'w.1.jar.disabled', 'wurst'],

@@ -13,7 +13,7 @@ import { dirname, join } from 'node:path'
 import { after, beforeEach, test } from 'node:test'
 import { Downloader, formatBytes, formatDuration } from '#app/main/services/minecraft/install/downloads.js'
 import type { DownloadProgress, DownloadTask } from '#app/shared/records/versions.js'
-import { remove } from '../../../../remove.js'
+import { removeOnceClosed } from '../../../../remove.js'
 import { startWorld } from '../../../../world/file-server.js'
 import { sha1Of } from '../../../../world/game-files.js'
 
@@ -27,7 +27,7 @@ beforeEach(() => {
 })
 after(async () => {
   await world.close()
-  remove(root)
+  await removeOnceClosed(root)
 })
 
 /** Creates a file that can be downloaded. */

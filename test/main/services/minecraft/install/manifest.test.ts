@@ -5,7 +5,7 @@ import { dirname, join } from 'node:path'
 import { after, beforeEach, mock, test } from 'node:test'
 import * as manifest from '#app/main/services/minecraft/install/manifest.js'
 import { paths } from '#app/main/services/paths.js'
-import { remove } from '../../../../remove.js'
+import { removeOnceClosed } from '../../../../remove.js'
 import { startWorld } from '../../../../world/file-server.js'
 import { MANIFEST_URL, playGame } from '../../../../world/game-services.js'
 
@@ -23,7 +23,7 @@ beforeEach(() => {
 })
 after(async () => {
   await world.close()
-  remove(root)
+  await removeOnceClosed(root)
 })
 
 /** Saves a document where the launcher looks for it before downloading. */

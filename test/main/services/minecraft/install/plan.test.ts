@@ -7,13 +7,13 @@ import { after, test } from 'node:test'
 import { documentPath } from '#app/main/services/minecraft/install/manifest.js'
 import { artifactPath, buildPlan, nativesSubdir } from '#app/main/services/minecraft/install/plan.js'
 import { paths } from '#app/main/services/paths.js'
-import { remove } from '../../../../remove.js'
+import { removeOnceClosed } from '../../../../remove.js'
 import { GameFiles, type GameVersion } from '../../../../world/game-files.js'
 import { onMachine } from '../machine.js'
 
 const root = mkdtempSync(join(tmpdir(), 'pelto-plan-'))
 paths.init(root)
-after(() => remove(root))
+after(() => removeOnceClosed(root))
 
 const game = new GameFiles({ versions: ['26.2', '1.21.11', '1.20.4', '1.16.5', '1.8.9', 'b1.7.3'] })
 for (const id of game.versions) {

@@ -29,7 +29,7 @@ import * as telemetry from '#app/main/services/telemetry/index.js'
 import { logger } from '#app/main/util/logger.js'
 import { API } from '#app/shared/constants.js'
 import type { GameStoppedEvent, LaunchEvent } from '#app/shared/records/launch.js'
-import { remove } from '../../../../remove.js'
+import { remove, removeOnceClosed } from '../../../../remove.js'
 import { unixOnly } from '../../../../unix-only.js'
 import { workTime } from '../../../../work-time.js'
 import { startWorld } from '../../../../world/file-server.js'
@@ -92,7 +92,7 @@ after(async () => {
   await world.close()
   settings.get().flush()
   instances.flush()
-  remove(root)
+  await removeOnceClosed(root)
 })
 
 /** The crash reports that the network's owners have received. */

@@ -29,7 +29,7 @@ import {
 import type { PreparedLaunch } from '#app/main/services/minecraft/types.js'
 import { paths } from '#app/main/services/paths.js'
 import * as settings from '#app/main/services/settings.js'
-import { remove } from '../../../../remove.js'
+import { removeOnceClosed } from '../../../../remove.js'
 import { replace } from '../../../../replace.js'
 import { unixOnly } from '../../../../unix-only.js'
 import { startDnsServer } from '../../../../world/dns-server.js'
@@ -52,7 +52,7 @@ after(async () => {
   await world.close()
   settings.get().flush()
   instances.flush()
-  remove(root)
+  await removeOnceClosed(root)
 })
 
 describe('the options of the Java runtime', () => {

@@ -24,7 +24,7 @@ import * as nbt from '#app/main/util/nbt.js'
 import { APP } from '#app/shared/constants.js'
 import type { InstancePatch } from '#app/shared/records/instances.js'
 import type { GameStoppedEvent, LaunchEvent } from '#app/shared/records/launch.js'
-import { remove } from '../../../../remove.js'
+import { removeOnceClosed } from '../../../../remove.js'
 import { replace } from '../../../../replace.js'
 import { startWorld } from '../../../../world/file-server.js'
 import { type GameServices, playGame } from '../../../../world/game-services.js'
@@ -97,7 +97,7 @@ after(async () => {
   await world.close()
   settings.get().flush()
   instances.flush()
-  remove(root)
+  await removeOnceClosed(root)
 })
 
 function states(): string[] {
