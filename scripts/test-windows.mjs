@@ -28,7 +28,7 @@ const OPTIONS = [
   '--test-reporter=tap',
 ]
 /** Even on a busy computer, only a file that hangs takes longer. */
-const FILE_LIMIT_MS = 20 * 60_000
+const FILE_LIMIT_MS = 8 * 60_000
 const IMPORT = /^(?:import|export) .*?from '(\.[^']+)'/gm
 
 const words = process.argv.slice(2)

@@ -16,7 +16,7 @@ import {
   type ServerResponse,
 } from 'node:http'
 import { createServer as createSecureServer } from 'node:https'
-import type { Server } from 'node:net'
+import type { Server, Socket } from 'node:net'
 import { setTimeout as wait } from 'node:timers/promises'
 import { TLSSocket } from 'node:tls'
 import { gzipSync } from 'node:zlib'
@@ -119,6 +119,14 @@ export async function startWorld({ isTrusted = true } = {}): Promise<World> {
       void answer(incoming, response)
     },
   )
+  /** The servers don't know a connection before its first request, and never close it. */
+  const open = new Set<Socket>()
+  for (const server of [plain, secure]) {
+    server.on('connection', (socket: Socket) => {
+      open.add(socket)
+      socket.once('close', () => open.delete(socket))
+    })
+  }
   const origin = `http://127.0.0.1:${await listen(plain)}`
   const securePort = await listen(secure)
 
@@ -159,7 +167,7 @@ export async function startWorld({ isTrusted = true } = {}): Promise<World> {
     async close() {
       line?.close()
       const closed = [plain, secure].map(server => new Promise(resolve => server.close(resolve)))
-      for (const server of [plain, secure]) server.closeAllConnections()
+      for (const socket of open) socket.destroy()
       await Promise.all(closed)
     },
   }
