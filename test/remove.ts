@@ -9,13 +9,17 @@ export function remove(folder: string): void {
 
 /**
  * Like `remove`, for folders in which the test's own process is still writing. Windows deletes no open file, and
- * while `remove` waits, nothing can be closed.
+ * while `remove` waits, nothing can be closed. Wine can keep folders open until the process ends: then they stay
+ * among its temporary files.
  */
 export async function removeOnceClosed(folder: string): Promise<void> {
-  await until(() =>
+  const isWindows = process.platform === 'win32'
+  const isGone = () =>
     rm(folder, { recursive: true, force: true }).then(
       () => true,
       () => false,
-    ),
-  )
+    )
+  await until(isGone, isWindows ? 5000 : undefined).catch(error => {
+    if (!isWindows) throw error
+  })
 }

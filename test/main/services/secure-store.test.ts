@@ -15,7 +15,8 @@ interface Entry {
 }
 
 const folder = mkdtempSync(join(tmpdir(), 'pelto-secure-store-'))
-const file = join(folder, 'records.json')
+/** Another one for each test, because the store of the one before may still seal its secrets again. */
+let file = ''
 paths.init(folder)
 
 /** Takes the place of the system's storage, which this test must neither need nor change. */
@@ -31,7 +32,7 @@ SecureStore.register('os-protected', {
 })
 
 beforeEach(() => {
-  rmSync(file, { force: true, recursive: true })
+  file = join(mkdtempSync(join(folder, 'data-')), 'records.json')
   Object.assign(system, { available: true, unlock: async () => {} })
 })
 after(() => removeOnceClosed(folder))

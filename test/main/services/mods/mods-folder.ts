@@ -2,11 +2,10 @@ import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after } from 'node:test'
-import { setTimeout as sleep } from 'node:timers/promises'
 import * as instances from '#app/main/services/instances.js'
 import * as mods from '#app/main/services/mods/index.js'
 import * as settings from '#app/main/services/settings.js'
-import { remove } from '../../../remove.js'
+import { removeOnceClosed } from '../../../remove.js'
 import { jar } from '../../../world/jar.js'
 
 /**
@@ -20,15 +19,7 @@ export function startLibrary(): { root: string; emptyInstance: () => { id: strin
   mods.init()
   after(async () => {
     mods.unwatchAll()
-    // Windows can't delete the folder while the index is still being written.
-    for (let triesLeft = 40; triesLeft > 0; triesLeft -= 1) {
-      try {
-        return remove(root)
-      } catch (error) {
-        if (triesLeft === 1) throw error
-        await sleep(50)
-      }
-    }
+    await removeOnceClosed(root)
   })
   return {
     root,
