@@ -4,7 +4,15 @@ import { until } from './until.js'
 
 /** Deletes a test's folder, even if something is still being written into it. */
 export function remove(folder: string): void {
-  rmSync(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 })
+  for (let triesLeft = 14; ; triesLeft -= 1) {
+    try {
+      // Its own retries don't look for new files.
+      rmSync(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 50 })
+      return
+    } catch (error) {
+      if (triesLeft === 0) throw error
+    }
+  }
 }
 
 /**
