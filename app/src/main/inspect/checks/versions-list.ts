@@ -91,8 +91,10 @@ export async function checkVersionsList(evaluate: Evaluate, pause: Pause): Promi
       `The list of versions begins with more than releases: ${others.join('/')} (${first.join(', ')})`,
     )
   }
-  const total = Number(/(\d+) versions/.exec(status)?.[1] ?? 0) || null
-  if (!/\d+ versions/.test(status)) problems.push(`The number of versions is not told (it says "${status}")`)
+  // Large numbers have separators.
+  const told = /(\d[\d\s.,]*) versions?\b/.exec(status)?.[1]
+  const total = Number(told?.replace(/\D/g, '')) || null
+  if (!told) problems.push(`The number of versions is not told (it says "${status}")`)
   if (!filters.some(label => /releases/i.test(label)) || !filters.some(label => /snapshots/i.test(label))) {
     problems.push(`Releases and snapshots can't be told apart (${filters.join(' | ')})`)
   }
