@@ -89,6 +89,8 @@ test('a jar is read again only if it has changed, not after it was switched or a
     utimesSync(path, time, time)
   }
   const nameNow = async () => (await mods.list(id)).mods[0]?.displayName
+  // The launcher counts the mods of a new instance in the background, and would read the file at any moment.
+  await until(() => mods.unwatch(id))
   write('one', file)
   assert.equal(await nameNow(), 'one')
   // Size and time are the same, so only reading it again would show the difference.

@@ -50,14 +50,21 @@ export function init(): void {
   instances.on(countSelected)
 }
 
+/** The instance whose mods are being counted. */
+let counting: string | undefined
+
 /** Every page shows the numbers for the selected instance. */
 async function countSelected(): Promise<void> {
   const id = instances.selected()?.id
-  if (id === undefined || overview(id)) return
+  // Creating an instance reports several changes. A later count would watch a folder that is deleted meanwhile.
+  if (id === undefined || id === counting || overview(id)) return
+  counting = id
   try {
     await list(id)
     if (settings.performanceProfile().watchFilesystem) watch(id)
   } catch (error) {
     log.warn(`The mods of ${id} could not be listed: ${messageOf(error)}`)
+  } finally {
+    if (counting === id) counting = undefined
   }
 }
