@@ -59,6 +59,28 @@ for (const { why, files, expected } of DESCRIBED_MODS) {
   })
 }
 
+test('a mod is known to add something to worlds, also by the jars inside it', async () => {
+  const { id, dir } = emptyInstance()
+  const block = { 'assets/pines/blockstates/pine.json': '{}' }
+  const inside = (files: Record<string, string>) => ({
+    'META-INF/jars/part.jar': fabricMod(
+      'part',
+      {},
+      { 'META-INF/jars/core.jar': fabricMod('core', {}, files) },
+    ),
+  })
+  const cases: [name: string, files: Record<string, Buffer | string>, addsContent: boolean][] = [
+    ['blocks', block, true],
+    ['enchantment', { 'data/pines/enchantment/roots.json': '{}' }, true],
+    ['inside', inside(block), true],
+    ['changed enchantment', { 'data/minecraft/enchantment/mending.json': '{}' }, false],
+    ['library inside', inside({ 'assets/pines/lang/en_us.json': '{}' }), false],
+  ]
+  for (const [name, files] of cases) writeFileSync(join(dir, `${name}.jar`), fabricMod(name, {}, files))
+  const found = new Map((await mods.list(id)).mods.map(mod => [mod.displayName, mod.addsContent]))
+  for (const [name, , addsContent] of cases) assert.equal(found.get(name), addsContent, name)
+})
+
 test('a damaged jar is listed under the name of its file', async () => {
   const { id, dir } = emptyInstance()
   writeFileSync(join(dir, 'trinkets-2.0+mc26.2.jar.disabled'), fabricMod('trinkets').subarray(0, 60))

@@ -1,7 +1,7 @@
 /** Reads what a mod needs, and the mods inside its jar. The loader loads them, too, so other mods may need them. */
 import { whenReleased } from '../../util/held.js'
 import { ZipArchive } from '../../util/zip.js'
-import { type JarMetadata, readModMetadata } from './metadata.js'
+import { readModMetadata } from './metadata.js'
 
 /** One mod, in a file of its own or inside another one. */
 export interface ModPart {
@@ -23,39 +23,59 @@ const MAX_JAR_BYTES = 64 * 1024 * 1024
 /** Jars inside jars inside jars are common. */
 const MAX_DEPTH = 5
 
-/**
- * The mod in a jar, followed by those inside it. Slower than reading anything else about a mod, because every inner
- * jar is unpacked. Skips jars that can't be read.
- */
+/** The mod in a jar, followed by those inside it. Skips jars that can't be read. */
 export async function readParts(jarPath: string): Promise<ModPart[]> {
   const found: ModPart[] = []
-  let jarsLeft = MAX_JARS
-  async function look(archive: ZipArchive, depth: number): Promise<void> {
-    found.push(partOf(readModMetadata(archive)))
-    if (depth > MAX_DEPTH) return
-    for (const name of archive.fileNames().filter(name => INNER_JAR.test(name))) {
-      if (jarsLeft === 0) return
-      jarsLeft -= 1
-      try {
-        await look(ZipArchive.inside(await archive.readAsync(name, MAX_JAR_BYTES)), depth + 1)
-      } catch {
-        // The loader skips it, too.
-      }
-    }
-  }
   try {
-    const archive = await whenReleased(() => ZipArchive.open(jarPath))
-    await look(archive, 1).finally(() => archive.close())
+    for await (const archive of archivesIn(jarPath)) found.push(...partIn(archive))
   } catch {
     // The list of mods shows what is wrong with it.
   }
   return found
 }
 
-function partOf({ id, version, provides, requires, accepts }: JarMetadata): ModPart {
-  return {
-    ids: id ? [id, ...provides] : provides,
-    version: version ?? '',
-    needs: requires.map(id => ({ id, ranges: accepts.get(id) ?? [] })),
+/** Whether one of the jars inside a mod's jar has such a file. */
+export async function hasInside(
+  jarPath: string,
+  ownFiles: readonly string[],
+  isWanted: (name: string) => boolean,
+): Promise<boolean> {
+  // Most mods are alone in their jar, and this one was just read.
+  if (!ownFiles.some(name => INNER_JAR.test(name))) return false
+  for await (const archive of archivesIn(jarPath)) if (archive.fileNames().some(isWanted)) return true
+  return false
+}
+
+/** A jar, followed by those inside it. Slower than reading anything else about a mod, because each is unpacked. */
+async function* archivesIn(jarPath: string): AsyncGenerator<ZipArchive> {
+  let jarsLeft = MAX_JARS
+  async function* unpack(archive: ZipArchive, depth: number): AsyncGenerator<ZipArchive> {
+    yield archive
+    if (depth > MAX_DEPTH) return
+    for (const name of archive.fileNames().filter(name => INNER_JAR.test(name))) {
+      if (jarsLeft === 0) return
+      jarsLeft -= 1
+      const inner = await archive
+        .readAsync(name, MAX_JAR_BYTES)
+        .then(ZipArchive.inside)
+        .catch(() => undefined)
+      if (inner) yield* unpack(inner, depth + 1)
+    }
+  }
+  const archive = await whenReleased(() => ZipArchive.open(jarPath))
+  try {
+    yield* unpack(archive, 1)
+  } finally {
+    archive.close()
+  }
+}
+
+function partIn(archive: ZipArchive): ModPart[] {
+  try {
+    const { id, version, provides, requires, accepts } = readModMetadata(archive)
+    const needs = requires.map(id => ({ id, ranges: accepts.get(id) ?? [] }))
+    return [{ ids: id ? [id, ...provides] : provides, version: version ?? '', needs }]
+  } catch {
+    return []
   }
 }

@@ -27,6 +27,7 @@ import { isBlocking } from './flag-matcher.js'
 import { judge } from './flags.js'
 import { sharersOf } from './folder.js'
 import { keptIcons, type ModIcon, readModIcon } from './icons.js'
+import { hasInside } from './inner-mods.js'
 import { type JarMetadata, lookInto, readModMetadata } from './metadata.js'
 import * as index from './mod-index.js'
 import { disabledForm, enabledForm, freePath, isDisabled, isModFile } from './names.js'
@@ -49,9 +50,15 @@ const SLICE_MS = 8
 /** An incomplete jar that has changed this recently is probably still being copied. */
 const STILL_GROWING_MS = 10_000
 
-/** Files without which a mod can't add anything to a world. */
-const CONTENT =
-  /^(assets\/(?!minecraft\/)[^/]+\/(blockstates|items|models\/item)|data\/[^/]+\/(worldgen|dimension))\/./
+/**
+ * Files without which a mod can't add anything to a world: blocks, items, landscapes, and what items can have. The game
+ * deletes an item with an enchantment that it doesn't know.
+ */
+const CONTENT = [
+  /^assets\/(?!minecraft\/)[^/]+\/(blockstates|items|models\/item)\/./,
+  /^data\/[^/]+\/(worldgen|dimension)\/./,
+  /^data\/(?!minecraft\/)[^/]+\/(enchantment|banner_pattern|instrument|jukebox_song|painting_variant|trim_material|trim_pattern)\/./,
+]
 
 const NAME_LENGTH = 200
 const VERSION_LENGTH = 32
@@ -183,6 +190,8 @@ export async function describe(file: string, instanceId: string): Promise<ModRec
   }
   unfinished.delete(file)
   const record = recordOf(file, instanceId, status, metadata, error)
+  // Large mods often have nothing but a jar for each of their parts.
+  record.addsContent ||= await hasInside(file, metadata?.entryNames ?? [], isContent)
   const { flagged } = record
   if (flagged && record.blocking && record.enabled) {
     const name = quarantineJar(file, flagged)
@@ -251,7 +260,7 @@ function recordOf(
     provides: metadata?.provides ?? [],
     mixinCount: metadata?.mixinCount ?? 0,
     classCount: metadata?.entryNames.filter(name => name.endsWith('.class')).length ?? 0,
-    addsContent: metadata?.entryNames.some(name => CONTENT.test(name)) === true,
+    addsContent: metadata?.entryNames.some(isContent) === true,
     icon: null,
     flagged,
     trusted,
@@ -259,6 +268,10 @@ function recordOf(
     error,
     file,
   }
+}
+
+function isContent(name: string): boolean {
+  return CONTENT.some(pattern => pattern.test(name))
 }
 
 /** Switches a jar off. Returns its new file name, or null if that failed. */
