@@ -318,6 +318,12 @@ describe('Play', () => {
       message: /aren’t made for Fabric.* Trains\./,
     })
     rmSync(join(folder, 'trains.jar'))
+    writeFileSync(join(folder, 'wurstclient.jar'), boats)
+    await assert.rejects(launch.launch({ instanceId: id }), {
+      code: 'E_WORLDS',
+      message: /aren’t allowed on the servers: Boats\./,
+    })
+    rmSync(join(folder, 'wurstclient.jar.disabled'))
     rmSync(join(saves, 'Old'), { recursive: true })
     // There never was a loader for this one, so the player decides.
     world.route('https://meta.fabricmc.net/v2/versions/loader/1.8.9', { body: [] })

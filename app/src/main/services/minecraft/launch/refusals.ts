@@ -2,7 +2,7 @@
 import { basename } from 'node:path'
 import { FAILURES } from '../../../../shared/failures.js'
 import type { LaunchRequest } from '../../../../shared/records/launch.js'
-import type { ModLoaderId } from '../../../../shared/records/mods.js'
+import type { ListedMod, ModLoaderId } from '../../../../shared/records/mods.js'
 import { CodedError } from '../../../util/errors.js'
 import { versionOfWorld } from '../../instance-recovery.js'
 import { worldsIn } from '../../instance-removal.js'
@@ -71,16 +71,20 @@ function versionRisks({ instanceId, versionId, plan }: PreparedLaunch): string[]
   ]
 }
 
-/** Worlds lose what mods have added if these are gone, or if the game's loader ignores them. */
+/** Worlds lose what mods have added if these are gone, switched off by the launcher, or ignored by the game's loader. */
 async function modRisks(instanceId: string, { searchRound }: LaunchRequest): Promise<string[]> {
   if (!mayHaveWorlds(instanceId)) return []
   const gone = await missingMods(instanceId)
   // A search for a broken mod has already said that its games are for new worlds.
-  const ignored = searchRound ? [] : await ignoredMods(instanceId)
-  if (gone.length + ignored.length === 0) return []
+  const unused = searchRound ? [] : await unusedMods(instanceId)
+  const banned = unused.filter(({ blocked }) => blocked).map(({ displayName }) => displayName)
+  const ignored = unused.filter(({ blocked }) => !blocked).map(({ displayName }) => displayName)
+  if (gone.length + unused.length === 0) return []
   const reasons = [
     gone.length > 0 &&
       `Mods of your last game are gone from ${instances.modsPath(instanceId)}: ${someOf(gone)}. If they’re on another drive, connect it first. A virus scanner may also have removed them. If you play without them, you won’t be asked again.`,
+    banned.length > 0 &&
+      `The launcher keeps these mods off, because they aren’t allowed on the servers: ${someOf(banned)}. Remove them if none of your worlds needs them.`,
     ignored.length > 0 &&
       `These mods aren’t made for Fabric, so they won’t be in the game: ${someOf(ignored)}. Switch them off if none of your worlds needs them.`,
     'Without these mods, your worlds lose everything that they have added.',
@@ -88,13 +92,18 @@ async function modRisks(instanceId: string, { searchRound }: LaunchRequest): Pro
   return reasons.filter(reason => reason !== false)
 }
 
-/** Players bring their worlds and mods from other launchers, and Fabric opens these worlds without a word. */
-async function ignoredMods(instanceId: string): Promise<string[]> {
-  if (fabric.plan(instances.requireInstance(instanceId)).foreign) return []
+/**
+ * Players bring their worlds and mods from other launchers. This one switches banned mods off, and Fabric opens worlds
+ * without a word if it can't load their mods.
+ */
+async function unusedMods(instanceId: string): Promise<ListedMod[]> {
   const { mods: listed } = await mods.list(instanceId)
-  return listed
-    .filter(({ enabled, addsContent, loader }) => enabled && addsContent && OTHER_LOADERS.has(loader))
-    .map(({ displayName }) => displayName)
+  const isFabric = !fabric.plan(instances.requireInstance(instanceId)).foreign
+  const isIgnored = ({ enabled, loader }: ListedMod) => enabled && isFabric && OTHER_LOADERS.has(loader)
+  const loaded = listed.filter(mod => mod.enabled && !isIgnored(mod)).map(({ modId }) => modId)
+  return listed.filter(
+    mod => mod.addsContent && (mod.blocked || isIgnored(mod)) && !loaded.includes(mod.modId),
+  )
 }
 
 /** Java and the loader can take minutes to install, and the player may choose another version meanwhile. */
