@@ -2,7 +2,7 @@
  * Deletes the folder of an instance. What could stop that is found out before anything is gone, and the player is
  * told beforehand what it takes. Links in the folder are deleted, but never followed.
  */
-import { existsSync, lstatSync, renameSync } from 'node:fs'
+import { existsSync, readdirSync, renameSync } from 'node:fs'
 import { access, chmod, constants, lstat, readdir, rm } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import type { InstanceFiles } from '../../shared/records/instances.js'
@@ -10,6 +10,14 @@ import { codeOf, messageOf } from '../util/errors.js'
 import { diskTrouble, listFolder, replace } from '../util/files.js'
 import { logger } from '../util/logger.js'
 import { paths } from './paths.js'
+
+interface Look {
+  folder: string
+  names: string[]
+  /** The names of those that are folders. */
+  folders: string[]
+  isUnread: boolean
+}
 
 /** Ends the name of a folder that is being deleted. */
 const ASIDE = /\.removed-\d+$/
@@ -23,19 +31,26 @@ const log = logger.scope('instances')
 export const halfDeleted: string[] = []
 
 /** `current` is the folder where the instance's game runs now. */
-export function filesOf(id: string, current: string): Omit<InstanceFiles, 'isMissing' | 'returns'> {
+export function filesOf(id: string, current: string): Omit<InstanceFiles, 'returns'> {
   const home = paths.instance(id)
   const isElsewhere = !paths.contains(home, current)
   // A link in the instance's folder is deleted with it, so the player needs the place behind it.
   const stays = paths.within(home, current) ? paths.real(current) : current
   const games = [...new Set(isElsewhere ? [paths.instanceGame(id)] : [paths.instanceGame(id), current])]
-  const worlds = worldsBelow(home).filter(world => paths.contains(home, world))
-  const backups = games.flatMap(backupsIn).filter(backup => paths.contains(home, backup))
+  const inside = foldersBelow(home)
+  const worlds = inside.filter(({ folder, names }) => hasLevel(names) && paths.contains(home, folder))
+  // Before a newer version opens a world, the game offers to keep a copy.
+  const backups = games
+    .flatMap(game => foldersBelow(join(game, 'backups')))
+    .filter(({ folder }) => paths.contains(home, folder))
+    .flatMap(({ names }) => names.filter(name => /\.zip$/i.test(name)))
+  const all = [...inside, look(current), look(join(current, 'saves'))]
   return {
     folder: existsSync(home) ? home : null,
     worlds: worlds.length,
     backups: backups.length,
     elsewhere: isElsewhere ? { folder: stays, worlds: worldsIn(current).length } : null,
+    unread: all.find(({ isUnread }) => isUnread)?.folder ?? null,
   }
 }
 
@@ -47,22 +62,25 @@ export function worldsIn(game: string): string[] {
     .filter(world => LEVELS.some(file => existsSync(join(world, file))))
 }
 
-/** All worlds in a folder, also those that the player has put aside, as in "saves_old". Links aren't followed. */
-function worldsBelow(folder: string): string[] {
-  const names = listFolder(folder)
-  if (names.some(name => LEVELS.includes(name))) return [folder]
-  return names
-    .map(name => join(folder, name))
-    .filter(path => lstatSync(path, { throwIfNoEntry: false })?.isDirectory())
-    .flatMap(worldsBelow)
+/** A folder and all folders in it, except for those in worlds. Links aren't followed. */
+function foldersBelow(folder: string): Look[] {
+  const found = look(folder)
+  if (hasLevel(found.names)) return [found]
+  return [found, ...found.folders.flatMap(name => foldersBelow(join(folder, name)))]
 }
 
-/** Before a newer version opens a world, the game offers to keep a copy. */
-function backupsIn(game: string): string[] {
-  const folder = join(game, 'backups')
-  return listFolder(folder)
-    .filter(name => /\.zip$/i.test(name))
-    .map(name => join(folder, name))
+function look(folder: string): Look {
+  try {
+    const entries = readdirSync(folder, { withFileTypes: true })
+    const folders = entries.filter(entry => entry.isDirectory()).map(({ name }) => name)
+    return { folder, names: entries.map(({ name }) => name), folders, isUnread: false }
+  } catch (error) {
+    return { folder, names: [], folders: [], isUnread: codeOf(error) !== 'ENOENT' }
+  }
+}
+
+function hasLevel(names: readonly string[]): boolean {
+  return names.some(name => LEVELS.includes(name))
 }
 
 /**

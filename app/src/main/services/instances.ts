@@ -255,7 +255,8 @@ export function filesOf(id: string): InstanceFiles {
   requireWhole(id)
   const game = gameFolder(record)
   const isMissing = !existsSync(game) && !isOurs(game)
-  return { ...removal.filesOf(id, game), isMissing, returns: plainId(record.name) === id }
+  const files = removal.filesOf(id, game)
+  return { ...files, unread: isMissing ? game : files.unread, returns: plainId(record.name) === id }
 }
 
 /** What a new instance of this name would take over; null if nothing. */

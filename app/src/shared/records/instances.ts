@@ -70,12 +70,15 @@ export interface InstanceFiles {
   folder: string | null
   /** How many worlds are in that folder. */
   worlds: number
-  /** How many copies of worlds the game itself has saved there. */
+  /** How many packed copies of worlds are there. */
   backups: number
   /** The game folder, if it is somewhere else. It is never deleted. */
   elsewhere: { folder: string; worlds: number } | null
-  /** The game folder can't be found, as if its drive isn't connected. It may have more worlds. */
-  isMissing: boolean
+  /**
+   * A folder that may have more worlds, because it can't be read, or can't be found, as if its drive isn't connected.
+   * Null if there is none.
+   */
+  unread: string | null
   /** Whether the next instance of this name takes the folder over if it stays. */
   returns: boolean
 }

@@ -290,11 +290,23 @@ test('the dialog that deletes an instance says what is deleted and what stays', 
     },
     [INSTANCE, second],
   )
-  const inside = { folder: '/data/second', worlds: 2, backups: 0, elsewhere: null, returns: false }
+  const inside = {
+    folder: '/data/second',
+    worlds: 2,
+    backups: 0,
+    elsewhere: null,
+    unread: null,
+    returns: false,
+  }
   const elsewhere = { folder: '/shared', worlds: 1 }
   const cases = [
     [inside, /^This folder stays, with 2 worlds/, /^This folder is deleted, with 2 worlds/],
     [{ ...inside, worlds: 0, backups: 1 }, /stays, with no worlds, but 1 backup in it/, /but 1 backup in it/],
+    [
+      { ...inside, worlds: 0, unread: '/data/second/game/saves' },
+      /stays, with everything in it\. There may also be worlds in .*saves, which can’t be read/,
+      /deleted, with everything in it.*There may also be worlds in .*saves/,
+    ],
     [{ ...inside, returns: true }, /“Second” takes it over/, /can’t get it back\.$/],
     [
       { ...inside, elsewhere },

@@ -73,9 +73,10 @@ export async function instanceDelete(instance?: InstanceView | null): Promise<vo
 
 /** What happens to the files. */
 function outcomeOf(instance: InstanceView, files: InstanceFiles, deleteFiles: boolean): string {
-  const { folder, worlds, backups, elsewhere, returns } = files
+  const { folder, worlds, backups, elsewhere, unread, returns } = files
   const copies = backups > 0 && `${worlds > 0 ? ' and' : ', but'} ${formatCount(backups, 'backup')}`
-  const inside = `${worlds > 0 ? formatCount(worlds, 'world') : 'no worlds'}${copies || ''} in it`
+  const found = `${worlds > 0 ? formatCount(worlds, 'world') : 'no worlds'}${copies || ''} in it`
+  const inside = unread !== null && worlds + backups === 0 ? 'everything in it' : found
   const sentences: string[] = []
   if (folder && deleteFiles) {
     sentences.push(`This folder is deleted, with ${inside}. You can’t get it back.`)
@@ -89,5 +90,6 @@ function outcomeOf(instance: InstanceView, files: InstanceFiles, deleteFiles: bo
     sentences.push(`The game folder ${elsewhere.folder} stays${more}.`)
     if (sharers) sentences.push(`It also belongs to ${sharers}.`)
   }
+  if (unread !== null) sentences.push(`There may also be worlds in ${unread}, which can’t be read.`)
   return sentences.join(' ') || 'It has no files.'
 }

@@ -53,7 +53,7 @@ export function versionStep(): HTMLElement {
     const files = await api.instances.files({ id: target.id }).catch(() => null)
     if (!files) return undefined
     if (files.worlds > 0 || (files.elsewhere?.worlds ?? 0) > 0) return true
-    return files.isMissing ? undefined : false
+    return files.unread ? undefined : false
   }
 
   async function choose(id: string): Promise<void> {
