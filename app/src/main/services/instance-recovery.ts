@@ -33,6 +33,8 @@ export interface PlayedMod {
   /** What the mod is called in its jar; empty if that can't be read. */
   id: string
   name: string
+  /** Empty if nobody knows. */
+  version: string
   /** Without ".disabled"; empty if the player has removed the mod since. */
   file: string
 }
@@ -74,8 +76,12 @@ export function forgetLastMod(modsFolder: string, ids: readonly string[], file: 
 }
 
 /** Call it when the player installs a mod: worlds that needed another version of it need this one from now on. */
-export function replaceLastMod(modsFolder: string, ids: readonly string[], id: string, file: string): void {
-  changeLastMods(modsFolder, ids, mod => (mod.id === id ? { ...mod, file } : mod))
+export function replaceLastMod(
+  modsFolder: string,
+  ids: readonly string[],
+  installed: Pick<PlayedMod, 'id' | 'version' | 'file'>,
+): void {
+  changeLastMods(modsFolder, ids, mod => (mod.id === installed.id ? { ...mod, ...installed } : mod))
 }
 
 function changeLastMods(
@@ -135,9 +141,12 @@ function noteOf(id: string): string {
 }
 
 function readPlayedMod(value: unknown): PlayedMod | undefined {
-  const { id, name, file } = fieldsOf(value) ?? {}
-  return typeof id === 'string' && typeof name === 'string' && typeof file === 'string'
-    ? { id, name, file }
+  const { id, name, version = '', file } = fieldsOf(value) ?? {}
+  return typeof id === 'string' &&
+    typeof name === 'string' &&
+    typeof version === 'string' &&
+    typeof file === 'string'
+    ? { id, name, version, file }
     : undefined
 }
 

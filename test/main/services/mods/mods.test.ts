@@ -340,7 +340,7 @@ test('each jar is copied once, a different one with the same name gets another, 
   }
   const long = `${'é'.repeat(99)}😀 and more than any folder shows.jar`
   const sources = [
-    put('a.jar', fabricMod('a')),
+    put('a.JAR', fabricMod('a')),
     { path: put(`a b${ODD}.jar`, fabricMod('ab')) },
     put(
       'pack.zip',

@@ -95,9 +95,10 @@ export async function install(
 
 async function examine(file: string, instanceId: string, result: ModInstallResult): Promise<void> {
   try {
-    const { fileName, displayName, modId, enabled, flagged } = await describe(file, instanceId)
+    const { fileName, displayName, modId, version, enabled, flagged } = await describe(file, instanceId)
     const { sharesWith } = instances.requireInstance(instanceId)
-    if (modId && enabled) replaceLastMod(dirname(file), [instanceId, ...sharesWith], modId, fileName)
+    const played = { id: modId ?? '', version: version ?? '', file: fileName }
+    if (modId && enabled) replaceLastMod(dirname(file), [instanceId, ...sharesWith], played)
     if (!flagged) return
     const blocked = isDisabled(fileName)
     result.flagged.push({
@@ -224,7 +225,9 @@ export function sanitizeInstallName(given: string): string {
   // biome-ignore lint/suspicious/noControlCharactersInRegex: those are what Windows refuses in names.
   const valid = withoutTurns(given).replace(/[\u0000-\u001f<>:"|?*]/g, '_')
   const plain = valid.replace(/^[\s.]+/, '').trimEnd()
-  const name = DEVICE_NAME.test(plain) ? `_${plain}` : plain
+  // Fabric ignores jars that end in capital letters.
+  const loadable = plain.replace(/\.jar(\.disabled)?$/i, ending => ending.toLowerCase())
+  const name = DEVICE_NAME.test(loadable) ? `_${loadable}` : loadable
   if (!isModFile(name)) throw new Error(`"${name}" is not a mod. Mods are files that end in .jar.`)
   if (name.length <= MAX_NAME_LENGTH) return withMark(name, '', MAX_INSTALLED_BYTES)
   // Cutting an emoji in two would leave half a character.

@@ -239,10 +239,12 @@ describe('Play', () => {
       rmSync(link)
       await stop()
     }
-    const boats = jar({
-      'fabric.mod.json': JSON.stringify({ schemaVersion: 1, id: 'boats', name: 'Boats', version: '1' }),
-      'assets/boats/blockstates/oar.json': '{}',
-    })
+    const boatsOf = (version: string) =>
+      jar({
+        'fabric.mod.json': JSON.stringify({ schemaVersion: 1, id: 'boats', name: 'Boats', version }),
+        'assets/boats/blockstates/oar.json': '{}',
+      })
+    const boats = boatsOf('1')
     writeFileSync(join(folder, 'boats-1.jar'), boats)
     assert.equal((await launch.launch({ instanceId: id })).versionId, 'fabric-loader-0.19.1-1.21.11')
     await stop()
@@ -286,6 +288,12 @@ describe('Play', () => {
     await mods.install(id, [update])
     rmSync(join(folder, 'boats-3.jar'))
     assert.deepEqual(await missingMods(id), ['Boats'], 'the player wanted it again')
+    writeFileSync(join(folder, 'boats-3.jar'), boatsOf('0.9'))
+    assert.deepEqual(await missingMods(id), ['Boats 1'], 'a backup has brought back an older version')
+    fs.renameSync(join(folder, 'boats-3.jar'), join(folder, 'BOATS.JAR'))
+    writeFileSync(join(folder, 'BOATS.JAR'), boatsOf('1.1'))
+    assert.deepEqual(await missingMods(id), ['Boats'], 'the loader skips it')
+    rmSync(join(folder, 'BOATS.JAR'))
     writeFileSync(join(folder, 'boats-1.jar'), boats)
     await launch.launch({ instanceId: id })
     await stop()

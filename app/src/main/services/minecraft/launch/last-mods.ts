@@ -2,17 +2,24 @@
  * Notices if mods disappear between two games: with a drive that isn't connected, or because a virus scanner has taken
  * one for malware. The game would open all the same, and worlds would lose what these mods have added.
  */
+import type { ListedMod } from '../../../../shared/records/mods.js'
 import { lastGame, type PlayedMod } from '../../instance-recovery.js'
 import { worldsIn } from '../../instance-removal.js'
 import * as instances from '../../instances.js'
 import * as mods from '../../mods/index.js'
+import { compareVersions } from '../../mods/version-ranges.js'
 
 /** The mods that this instance's worlds will need once they were open in the next game. */
 export async function neededMods(instanceId: string): Promise<PlayedMod[]> {
   const listed = (await mods.list(instanceId)).mods
   return listed
     .filter(({ enabled, addsContent }) => enabled && addsContent)
-    .map(({ modId, displayName, baseName }) => ({ id: modId ?? '', name: displayName, file: baseName }))
+    .map(({ modId, displayName, version, baseName }) => ({
+      id: modId ?? '',
+      name: displayName,
+      version: version ?? '',
+      file: baseName,
+    }))
 }
 
 /** Whether there are worlds, or were in the last game: their drive may come back while the next one runs. */
@@ -27,18 +34,34 @@ function lastGameOf(instanceId: string): ReturnType<typeof lastGame> {
 
 /**
  * The names of the mods that the last game had and the next one wouldn't, unless the player has removed them or
- * switched them off.
+ * switched them off. An older version of a mod doesn't know what the newer one has added.
  */
 export async function missingMods(instanceId: string): Promise<string[]> {
   const before = lastGameOf(instanceId).mods
   if (before.length === 0) return []
   const listed = (await mods.list(instanceId)).mods
-  const names = new Set(listed.map(({ fileName }) => fileName))
-  // Another version of a mod may have another file name. If that is off, it's because of the version that is gone.
-  const loaded = new Set(
-    listed.filter(({ enabled }) => enabled).flatMap(({ modId, provides = [] }) => [modId, ...provides]),
-  )
-  return before
-    .filter(({ id, file }) => !loaded.has(id) && !mods.formsOf(file).some(name => names.has(name)))
-    .map(({ name }) => name)
+  const missing = before.flatMap(({ id, name, version, file }) => {
+    const forms = mods.formsOf(file)
+    const older = listed.filter(mod => isLoaded(mod) && mod.modId === id && isOlder(mod, version))
+    // Another version of a mod may have another file name. If that is off, it's because of the version that is gone.
+    const isThere = listed
+      .filter(mod => !older.includes(mod))
+      .some(
+        mod =>
+          forms.includes(mod.fileName) ||
+          (isLoaded(mod) && (mod.modId === id || mod.provides?.includes(id) === true)),
+      )
+    if (isThere) return []
+    return older.length > 0 ? `${name} ${version}` : name
+  })
+  return [...new Set(missing)]
+}
+
+/** The loader reads no other spelling of the ending. */
+function isLoaded({ enabled, fileName }: ListedMod): boolean {
+  return enabled && fileName.endsWith('.jar')
+}
+
+function isOlder(mod: ListedMod, version: string): boolean {
+  return Boolean(mod.version && version) && compareVersions(mod.version ?? '', version) < 0
 }
