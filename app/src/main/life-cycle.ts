@@ -2,7 +2,7 @@
  * Starts and stops the launcher's services. A new service needs a line in `STARTS`, and one in `SHUTDOWNS` if it
  * has something to stop; its stores save themselves. Every shutdown step is safe even if its service never started.
  */
-import { join } from 'node:path'
+import { join, resolve } from 'node:path'
 import { application } from '../platform/index.js'
 import { APP } from '../shared/constants.js'
 import { restart } from './page/restart.js'
@@ -160,7 +160,7 @@ export function gameRuns(): boolean {
 
 function chooseGameFolder(): void {
   const { useInstanceGameDir, gameDir } = settings.all().minecraft
-  instances.shareFolder(useInstanceGameDir ? '' : gameDir || paths.sharedGame)
+  instances.shareFolder(useInstanceGameDir ? '' : resolve(paths.sharedGame, gameDir))
 }
 
 /** Creates the folders of the selected instance, so that they can be opened before anything is installed. */

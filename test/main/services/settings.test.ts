@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { join, sep } from 'node:path'
 import { after, before, beforeEach, describe, it } from 'node:test'
 import * as settings from '#app/main/services/settings.js'
 import { logger } from '#app/main/util/logger.js'
@@ -20,14 +20,23 @@ describe('the settings', () => {
       appearance: null,
       java: { maxMemoryMb: 6144 },
       // Stored before the data folder was moved from another computer.
-      minecraft: { width: -3, gameDir: 'X:\\Users\\Moved\\PeltoLauncher\\shared-game' },
+      minecraft: {
+        width: -3,
+        useInstanceGameDir: false,
+        gameDir: 'X:\\Users\\Moved\\PeltoLauncher\\shared-game',
+      },
     }
     writeFileSync(join(folder, 'settings.json'), JSON.stringify(stored))
     settings.init(folder)
     assert.equal(settings.get('advanced.apiBaseUrl'), API.defaultBase)
     assert.deepEqual(settings.all().appearance, SETTINGS_DEFAULTS.appearance)
     assert.equal(settings.get('java.maxMemoryMb'), 6144)
-    assert.deepEqual(settings.all().minecraft, SETTINGS_DEFAULTS.minecraft)
+    // Earlier launchers need the whole path.
+    const gameDir = join(folder, 'shared-game') + sep
+    const { minecraft } = SETTINGS_DEFAULTS
+    assert.deepEqual(settings.all().minecraft, { ...minecraft, useInstanceGameDir: false, gameDir })
+    settings.patch({ minecraft: { useInstanceGameDir: true } })
+    assert.deepEqual(settings.all().minecraft, minecraft)
   })
   after(async () => {
     settings.get().flush()

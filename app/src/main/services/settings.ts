@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { basename, win32 } from 'node:path'
+import { basename, sep, win32 } from 'node:path'
 import { API, APP } from '../../shared/constants.js'
 import { SETTINGS_DEFAULTS } from '../../shared/defaults.js'
 import type {
@@ -83,9 +83,10 @@ export function init(dataFolder: string): JsonStore<SettingsDocument> {
   logger.setLevel(opened.data.advanced.logLevel)
   opened.on('change', ({ changed, data }) => {
     if (changed.includes('advanced.logLevel')) logger.setLevel(data.advanced.logLevel)
+    if (changed.includes('minecraft.useInstanceGameDir')) noteSharedFolder(opened)
   })
   updateServiceAddress(opened)
-  forgetSharedFolder(opened)
+  noteSharedFolder(opened)
   return opened
 }
 
@@ -244,14 +245,16 @@ function cleaned(partial: SettingsPatch): SettingsPatch {
 }
 
 /**
- * Earlier launchers stored the path of the folder for all instances, which leads nowhere once the data folder has
- * moved. Until then it stays, because they don't find their worlds without it if a new version fails.
+ * All instances share the folder beside the data, wherever that moves. Its whole path is stored all the same, because
+ * earlier launchers don't find the worlds without it if a new version fails. They have stored such paths themselves,
+ * without the separator at the end, and may have played there since the data was copied.
  */
-function forgetSharedFolder(settings: JsonStore<SettingsDocument>): void {
-  const { gameDir } = settings.data.minecraft
+function noteSharedFolder(settings: JsonStore<SettingsDocument>): void {
+  const { gameDir, useInstanceGameDir } = settings.data.minecraft
   // The data may come from Windows.
-  const isOurs = win32.basename(gameDir) === basename(paths.sharedGame)
-  if (isOurs && !existsSync(gameDir)) settings.patch({ minecraft: { gameDir: '' } })
+  const isShared = win32.basename(gameDir) === basename(paths.sharedGame)
+  if (gameDir !== '' && !(isShared && (/[\\/]$/.test(gameDir) || !existsSync(gameDir)))) return
+  settings.patch({ minecraft: { gameDir: useInstanceGameDir ? '' : paths.sharedGame + sep } })
 }
 
 function updateServiceAddress(settings: JsonStore<SettingsDocument>): void {
