@@ -120,6 +120,14 @@ describe('the instances', () => {
     const { name, memory, gameDir } = instances.requireInstance(instance.id)
     assert.deepEqual([name, memory, gameDir], ['Größe', 3072, elsewhere])
     assert.equal(instances.get('copy')?.gameDir, paths.instanceGame('copy'))
+    const since = mkdtempSync(join(root, 'drive-'))
+    for (const id of [instance.id, 'copy']) instances.update(id, { gameDirOverride: since })
+    rmSync(file, { force: true })
+    instances.init()
+    assert.equal(instances.get(instance.id)?.memory, 3072)
+    assert.equal(instances.get(instance.id)?.gameDir, since, 'the player hasn’t played there yet')
+    assert.equal(instances.get('copy')?.gameDir, since, 'the player has never played it')
+    instances.update('copy', { gameDirOverride: '' })
 
     // A damaged or malicious one never keeps the launcher from starting.
     const deep = `${'{"a":'.repeat(100)}1${'}'.repeat(100)}`
@@ -183,6 +191,7 @@ describe('the instances', () => {
     const tomorrow = Date.now() / 1000 + 86_400
     utimesSync(join(paths.instance(before.id), 'last-game.json'), tomorrow, tomorrow)
     noteLastGame({ ...game, instance: last, sharedFolder: 'last' })
+    instances.update(instances.create({ name: 'Never played' }).id, { gameDirOverride: root })
     assert.equal(lastSharedFolder(), 'last')
   })
 

@@ -93,15 +93,25 @@ function changeLastMods(
     const note = fieldsOf(readNote(path))
     const before = listOf(note?.mods, readPlayedMod) ?? []
     const mods = before.map(change)
-    if (!hadMods(note, modsFolder) || isDeepStrictEqual(mods, before)) continue
-    try {
-      const { atime, mtime } = statSync(path)
-      writeWholeSync(path, JSON.stringify({ ...note, mods }, null, 2))
-      // It tells which game was the last one.
-      utimesSync(path, atime, mtime)
-    } catch (error) {
-      log.warn(`The mods that worlds need could not be noted: ${messageOf(error)}`)
-    }
+    if (hadMods(note, modsFolder) && !isDeepStrictEqual(mods, before)) changeNote(path, { ...note, mods })
+  }
+}
+
+/** Call it when the player chooses a game folder: its worlds may be all that this instance has. */
+export function noteGameFolder({ id, gameDirOverride }: InstanceRecord): void {
+  const note = fieldsOf(readNote(noteOf(id)))
+  const instance = { ...fieldsOf(note?.instance), id, gameDirOverride }
+  changeNote(noteOf(id), { ...note, instance })
+}
+
+function changeNote(path: string, note: object): void {
+  try {
+    const before = statSync(path, { throwIfNoEntry: false })
+    writeWholeSync(path, JSON.stringify(note, null, 2))
+    // It tells which game was the last one.
+    if (before) utimesSync(path, before.atime, before.mtime)
+  } catch (error) {
+    log.warn(`The note about an instance could not be changed: ${messageOf(error)}`)
   }
 }
 
@@ -127,7 +137,7 @@ export function findInstances(): (Record<string, unknown> & { id: string })[] {
     .map(({ name: id }) => {
       const known = fieldsOf(memberOf(readNote(noteOf(id)), 'instance'))
       // Players also copy these folders, even from others, and Java's options can start any program.
-      return known?.id === id ? { ...known, id, customJvmArgs: '' } : guess(id)
+      return known?.id === id ? { ...guess(id), ...known, id, customJvmArgs: '' } : guess(id)
     })
 }
 
@@ -151,7 +161,9 @@ function readPlayedMod(value: unknown): PlayedMod | undefined {
 }
 
 function latestGames(ids: readonly string[]): unknown[] {
-  return newestFirst(ids.map(noteOf).filter(path => existsSync(path))).map(readNote)
+  const notes = newestFirst(ids.map(noteOf).filter(path => existsSync(path))).map(readNote)
+  // Others are about instances that were never played.
+  return notes.filter(note => memberOf(note, 'sharedFolder') !== undefined)
 }
 
 function readNote(path: string): unknown {

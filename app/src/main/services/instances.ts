@@ -18,7 +18,7 @@ import { logger } from '../util/logger.js'
 import { isPlainObject } from '../util/objects.js'
 import { Semaphore } from '../util/pool.js'
 import * as folders from './instance-folders.js'
-import { findInstances, foldersIn, lastVersion, nameOf } from './instance-recovery.js'
+import { findInstances, foldersIn, lastVersion, nameOf, noteGameFolder } from './instance-recovery.js'
 import * as removal from './instance-removal.js'
 import { JsonStore } from './json-store.js'
 import { paths } from './paths.js'
@@ -246,6 +246,7 @@ export function update(id: string, patch: InstancePatch): InstanceView {
   if (gameDirOverride !== undefined && isGameFolder(gameDirOverride)) next.gameDirOverride = gameDirOverride
   if (gameFolder(next) !== gameFolder(record)) moves.emit(id)
   replace(next)
+  if (next.gameDirOverride !== record.gameDirOverride) noteGameFolder(next)
   return decorate(next)
 }
 

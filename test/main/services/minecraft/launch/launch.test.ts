@@ -246,7 +246,14 @@ describe('Play', () => {
       })
     const boats = boatsOf('1')
     writeFileSync(join(folder, 'boats-1.jar'), boats)
+    const note = join(paths.instance(id), 'last-game.json')
+    let noted = ''
+    const stopLooking = launch.on(event => {
+      if (event.type === 'status' && event.state === 'running') noted ||= readFileSync(note, 'utf8')
+    })
     assert.equal((await launch.launch({ instanceId: id })).versionId, 'fabric-loader-0.19.1-1.21.11')
+    stopLooking()
+    assert.match(noted, /Boats/, 'the launcher may be killed before the game has opened')
     await stop()
     const saves = join(instances.gamePath(id), 'saves')
     fs.mkdirSync(join(saves, 'Old'))
@@ -265,7 +272,6 @@ describe('Play', () => {
     assert.deepEqual(await missingMods(id), [], 'worlds don’t need a map')
     rmSync(join(folder, 'boats-1.jar'))
     assert.deepEqual(await missingMods(id), ['Boats'], 'a virus scanner took it for malware')
-    const note = join(paths.instance(id), 'last-game.json')
     const elsewhere = JSON.stringify(join(root, 'another computer')).slice(1, -1)
     const home = JSON.stringify(dirname(paths.instances)).slice(1, -1)
     writeFileSync(note, readFileSync(note, 'utf8').replaceAll(home, elsewhere))

@@ -97,9 +97,9 @@ let suspected: NotedGame | undefined
 
 /**
  * Resolves a moment after the process has started, or when it ends before that. `check` runs right before the
- * start and may still refuse it.
+ * start and may still refuse it, and `onStart` right after it, because the launcher may be killed at any moment.
  */
-export async function startGame(spec: LaunchSpec, check = () => {}): Promise<GameStart> {
+export async function startGame(spec: LaunchSpec, check = () => {}, onStart = () => {}): Promise<GameStart> {
   await lastGameEnded()
   const { instanceId, versionId, gameDirectory, account, instance } = spec
   const captureFile = await prepareCaptureFile(gameDirectory)
@@ -138,6 +138,7 @@ export async function startGame(spec: LaunchSpec, check = () => {}): Promise<Gam
     )
   }
   const game = lookAfter(noted, child)
+  onStart()
   logs.setPipedGame(instanceId)
   void identityOf(pid).then(mark => {
     if (running === game && mark) noteGame({ ...noted, mark })

@@ -238,12 +238,17 @@ async function start(spec: LaunchSpec, request: LaunchRequest, loader: LoaderRes
     hadWorlds: worldsIn(instances.gamePath(instanceId)).length > 0,
   }
   emitLaunchEvent({ type: 'status', state: 'starting', instanceId, at: Date.now() })
-  const game = await startGame(spec, () => {
-    check()
-    starting = undefined
-  })
-  // A round of a search has only some of the mods.
-  if (!modBisect.searchAround(instanceId)) noteLastGame(lastGame)
+  const game = await startGame(
+    spec,
+    () => {
+      check()
+      starting = undefined
+    },
+    () => {
+      // A round of a search has only some of the mods.
+      if (!modBisect.searchAround(instanceId)) noteLastGame(lastGame)
+    },
+  )
   try {
     // The game reads its mods only now, and their drive may just have gone. No world is open yet.
     requireFiles()

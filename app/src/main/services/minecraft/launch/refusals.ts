@@ -101,9 +101,9 @@ async function unusedMods(instanceId: string): Promise<ListedMod[]> {
   const isFabric = !fabric.plan(instances.requireInstance(instanceId)).foreign
   const isIgnored = ({ enabled, loader }: ListedMod) => enabled && isFabric && OTHER_LOADERS.has(loader)
   const loaded = listed.filter(mod => mod.enabled && !isIgnored(mod)).map(({ modId }) => modId)
-  return listed.filter(
-    mod => mod.addsContent && (mod.blocked || isIgnored(mod)) && !loaded.includes(mod.modId),
-  )
+  return listed
+    .filter(mod => mod.addsContent && (mod.blocked || isIgnored(mod)))
+    .filter(({ modId }) => !modId || !loaded.includes(modId))
 }
 
 /** Java and the loader can take minutes to install, and the player may choose another version meanwhile. */
