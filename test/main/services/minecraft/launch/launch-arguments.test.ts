@@ -210,6 +210,16 @@ describe('a launch description', { skip: unixOnly('its Java is a shell script') 
     )
   })
 
+  it('is refused if the disk has no room for what the worlds will need', async t => {
+    const { id } = instances.create({ name: 'Full', version: '1.20.4' })
+    const prepared = await launch.prepare({ instanceId: id, demo: true })
+    const sizes = { blocks: 1_000_000, bsize: 4096, bavail: 5 * 256 }
+    replace(t, fs.promises, 'statfs', async () => sizes)
+    await assert.rejects(buildLaunchSpec(prepared, { demo: true }), /only 5 MB left/)
+    sizes.blocks = 0
+    await buildLaunchSpec(prepared, { demo: true })
+  })
+
   it('joins a server as the version understands it', async t => {
     const record = { port: 25_700, target: 'seven.example.org' }
     const names = await startDnsServer({ '_minecraft._tcp.play.example.org': [record] })

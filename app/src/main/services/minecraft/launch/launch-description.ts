@@ -1,6 +1,8 @@
 /** Puts together everything that one start of the game needs, down to the last argument. */
 
+import { statfs } from 'node:fs/promises'
 import { totalmem } from 'node:os'
+import { join } from 'node:path'
 import { LIMITS } from '../../../../shared/constants.js'
 import { FAILURES } from '../../../../shared/failures.js'
 import type { InstanceRecord } from '../../../../shared/records/instances.js'
@@ -36,6 +38,8 @@ import {
 
 const MIN_HEAP_FLOOR_MB = 256
 const MAX_HEAP_FLOOR_MB = 512
+/** A world grows by this much in a few minutes of exploring. */
+const LEAST_FREE_MB = 100
 const QUICK_PLAY = '--quickPlayMultiplayer'
 /** Snapshots from 13w16a to 13w24b, which don't start with a window size. */
 const WITHOUT_SIZE = /^13w(1[6-9]|2[0-4])[a-z]$/
@@ -55,6 +59,7 @@ export async function buildLaunchSpec(
   }
   const gameDirectory = instances.gamePath(instanceId)
   instances.ensureDirectories(instanceId)
+  await requireRoom(join(gameDirectory, 'saves'))
   const nativesDir = paths.instanceNatives(instanceId)
   const chosen = settings.all()
   const memory = heapOf(instance, chosen.java)
@@ -115,6 +120,18 @@ export async function buildLaunchSpec(
     demoIgnored,
     featuredServer: await ensureFeaturedServer(gameDirectory, { enabled: !serverMods.isDisabled() }),
   }
+}
+
+/** On a full disk, the game goes on without saving anything, and most versions don't tell the player. */
+async function requireRoom(worlds: string): Promise<void> {
+  const disk = await statfs(worlds).catch(() => undefined)
+  // Some network drives don't say how large they are.
+  if (!disk?.blocks) return
+  const freeMb = Math.floor((disk.bavail * disk.bsize) / 1024 / 1024)
+  if (freeMb >= LEAST_FREE_MB) return
+  throw new Error(
+    `The disk with your worlds has only ${freeMb} MB left, so the game couldn’t save them for long. Free some space and try again.`,
+  )
 }
 
 /** Rounds to whole megabytes within the two limits. Anything that isn't a number gives `floor`. */
