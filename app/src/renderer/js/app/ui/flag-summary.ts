@@ -60,7 +60,7 @@ function findingRow(notice: FlagNotice): HTMLElement {
     await modal.confirm({
       title: `Remove ${name}?`,
       icon: 'trash',
-      message: `It’s removed from ${esc(places || 'the mods folder')}. The launcher keeps a backup.`,
+      message: `It’s removed from ${esc(places || 'the mods folder')}. The launcher keeps a backup. Worlds that need it lose what it has added.`,
       confirmLabel: 'Remove',
       cancelLabel: 'Keep it',
       onConfirm: async () => {

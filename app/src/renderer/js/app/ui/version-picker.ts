@@ -249,6 +249,12 @@ function catalogue(instance: InstanceView) {
       el('div', { class: 'row' }, [status, reload, newest]),
       el('div', { class: 'row' }, [search, kinds]),
       list.node,
+      // The game itself only warns of the way back, when it is too late.
+      instance.lastPlayed > 0 &&
+        el('p', {
+          class: 'note',
+          text: 'A world that you open in a newer version can’t go back to an older one.',
+        }),
     ]),
     chosen: visibleChoice,
     focus: () => search.input.focus(),
