@@ -113,7 +113,14 @@ describe('the instances', () => {
     const elsewhere = mkdtempSync(join(root, 'drive-'))
     const instance = instances.create({ name: 'Größe', memory: 3072 })
     const played = instances.update(instance.id, { gameDirOverride: elsewhere })
-    noteLastGame({ instance: played, sharedFolder: null, modsFolder: '', mods: [], hadWorlds: false })
+    noteLastGame({
+      instance: played,
+      sharedFolder: null,
+      modsFolder: '',
+      mods: [],
+      hadWorlds: false,
+      risks: [],
+    })
     cpSync(paths.instance(instance.id), paths.instance('copy'), { recursive: true })
     rmSync(file, { force: true })
     instances.init()
@@ -185,7 +192,7 @@ describe('the instances', () => {
   })
 
   it('know which game was the last one, even if the clock was set back since the one before', () => {
-    const game = { modsFolder: '', mods: [], hadWorlds: false }
+    const game = { modsFolder: '', mods: [], hadWorlds: false, risks: [] }
     const [before, last] = [instances.create({ name: 'Before' }), instances.create({ name: 'Last' })]
     noteLastGame({ ...game, instance: before, sharedFolder: 'before' })
     const tomorrow = Date.now() / 1000 + 86_400

@@ -27,6 +27,8 @@ export interface LastGame {
   mods: PlayedMod[]
   /** Whether there were any worlds when it started. */
   hadWorlds: boolean
+  /** What its player had agreed to risk. */
+  risks: string[]
 }
 
 export interface PlayedMod {
@@ -68,6 +70,10 @@ export function lastGame(modsFolder: string, ids: readonly string[]): Pick<LastG
     mods: (listOf(memberOf(latest, 'mods'), readPlayedMod) ?? []).filter(({ file }) => file !== REMOVED),
     hadWorlds: memberOf(latest, 'hadWorlds') === true,
   }
+}
+
+export function lastRisks(id: string): string[] {
+  return listOf(memberOf(readNote(noteOf(id)), 'risks'), textOf) ?? []
 }
 
 /** Call it when the player removes a mod: their worlds have to do without it, until they install it again. */

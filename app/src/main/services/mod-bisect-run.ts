@@ -34,6 +34,10 @@ export interface BisectRun {
   older?: Record<string, readonly string[]>
   /** Other files that were on when the search began. They stay on. */
   others: string[]
+  /** One of its mods adds something to worlds. Missing if an older launcher began the search. */
+  risksWorlds?: boolean
+  /** The player was told of the search at a start outside it, and has played all the same. */
+  isKnown?: boolean
   round: number
   maxRounds: number
   /** Mods are being switched right now. If the launcher is killed meanwhile, the next one repeats it. */

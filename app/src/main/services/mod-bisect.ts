@@ -50,6 +50,10 @@ interface BisectFile {
   run: BisectRun | null
 }
 
+type SearchAround = Required<
+  Pick<BisectRun, 'instanceId' | 'instanceName' | 'startedAt' | 'risksWorlds' | 'isKnown'>
+>
+
 /** How long a change in the mods folder can take to be noticed on a busy computer. */
 const NOTICED_MS = 5000
 const READ_AT_ONCE = 4
@@ -115,7 +119,7 @@ export function status(): BisectStatus | null {
   const refs = (files: readonly string[]): BisectModRef[] =>
     files.map(file => ({ file, label: labelOf(run, file) }))
   const { instanceId, startedAt, phase, outcome, note, played, round, maxRounds, culprit, history } = run
-  const { suspectsServerMods } = run
+  const { suspectsServerMods, risksWorlds = true } = run
   return {
     instanceId,
     startedAt,
@@ -130,6 +134,7 @@ export function status(): BisectStatus | null {
     roundsLeft: roundsLeftOf(run),
     culprit: culprit === null ? null : { file: culprit, label: nameCulprit(run, culprit) },
     suspectsServerMods,
+    risksWorlds,
     candidates: refs(run.candidates),
     suspect: refs(run.suspect),
     tested: refs(run.probe),
@@ -144,10 +149,17 @@ export function owns(instanceId: string): boolean {
 }
 
 /** The search that has switched off mods in the folder where this instance's game runs, if there is one. */
-export function searchAround(instanceId: string): { instanceId: string; instanceName: string } | null {
+export function searchAround(instanceId: string): SearchAround | null {
   const run = activeRun()
   if (!run || !haveSameMods(run.instanceId, instanceId)) return null
-  return { instanceId: run.instanceId, instanceName: run.instanceName }
+  const { instanceName, startedAt, risksWorlds = true, isKnown = false } = run
+  return { instanceId: run.instanceId, instanceName, startedAt, risksWorlds, isKnown }
+}
+
+/** Call it when the player has been told of the search and plays all the same. */
+export function noteKnown(): void {
+  const run = activeRun()
+  if (run) keep({ ...run, isKnown: true })
 }
 
 /** Whether a search switches the mods of this instance. */
@@ -213,6 +225,7 @@ export async function start(instanceId: string): Promise<BisectStatus | null> {
     requirements: Object.fromEntries(needed.requirements),
     older: Object.fromEntries([...needed.older].map(([name, ids]) => [name, ids.map(nameOf)])),
     others: enabled.filter(isApi).map(({ fileName }) => fileName),
+    risksWorlds: found.some(({ addsContent }) => addsContent !== false),
     round: 1,
     maxRounds: estimateRounds(candidates.length) + proofRounds({ suspect: candidates, needs, history: [] }),
     switching: true,

@@ -46,6 +46,8 @@ export interface BisectStatus {
    * together.
    */
   suspectsServerMods: boolean
+  /** Worlds may need some of its mods. */
+  risksWorlds: boolean
   /** All mods in the search. */
   candidates: BisectModRef[]
   /** Mods that may still be the cause. */

@@ -12,7 +12,7 @@ export interface LaunchRequest {
    * folder whose mods a search has switched off.
    */
   searchRound?: boolean
-  /** The player knows what this version does to the worlds that are there, if it opens them. */
+  /** The player has agreed to everything that the last question said about worlds. */
   risksWorlds?: boolean
 }
 

@@ -331,6 +331,26 @@ describe('Play', () => {
       code: 'E_WORLDS',
       message: /aren’t made for Fabric.* Trains\./,
     })
+    const play = async (risksWorlds = false) => {
+      await launch.launch({ instanceId: id, risksWorlds })
+      await stop()
+    }
+    await play(true)
+    await play()
+    const more = join(saves, 'From a friend')
+    fs.mkdirSync(more)
+    writeFileSync(join(more, 'level.dat'), '')
+    await assert.rejects(
+      play(),
+      { code: 'E_WORLDS' },
+      'the player hasn’t agreed to lose anything in this world',
+    )
+    rmSync(more, { recursive: true })
+    await play()
+    rmSync(join(folder, 'trains.jar'))
+    await play()
+    writeFileSync(join(folder, 'trains.jar'), forged)
+    await assert.rejects(play(), { code: 'E_WORLDS' }, 'the worlds may need it since the last game')
     rmSync(join(folder, 'trains.jar'))
     writeFileSync(join(folder, 'wurstclient.jar'), boats)
     await assert.rejects(launch.launch({ instanceId: id }), {
@@ -370,8 +390,12 @@ describe('Play', () => {
     await stop()
     save('New', [['Version', nbt.compound([['Name', nbt.string('26.2')]])]])
     await assert.rejects(launch.launch({ instanceId: id }), { code: 'E_WORLDS', message: /: “New”\./ })
-    await launch.launch({ instanceId: id, risksWorlds: true })
-    await stop()
+    for (const risksWorlds of [true, false]) {
+      await launch.launch({ instanceId: id, risksWorlds })
+      await stop()
+    }
+    save('Newer', [['Version', nbt.compound([['Name', nbt.string('26.2')]])]])
+    await assert.rejects(launch.launch({ instanceId: id }), { code: 'E_WORLDS', message: /“Newer”/ })
     instances.update(id, { version: '1.16.5' })
     await launch.launch({ instanceId: id })
     await stop()
@@ -444,6 +468,8 @@ describe('Play', () => {
     }
     const { versionId } = await launch.launch({ instanceId: id, searchRound: true })
     assert.equal(versionId, 'fabric-loader-0.19.1-1.21.11', 'the mods that are off will be needed again')
+    await stop()
+    await launch.launch({ instanceId: id })
     await stop()
 
     const rename = fs.renameSync

@@ -2,24 +2,32 @@
  * Notices if mods disappear between two games: with a drive that isn't connected, or because a virus scanner has taken
  * one for malware. The game would open all the same, and worlds would lose what these mods have added.
  */
-import type { ListedMod } from '../../../../shared/records/mods.js'
+import type { ListedMod, ModLoaderId } from '../../../../shared/records/mods.js'
 import { lastGame, type PlayedMod } from '../../instance-recovery.js'
 import { worldsIn } from '../../instance-removal.js'
 import * as instances from '../../instances.js'
 import * as mods from '../../mods/index.js'
 import { compareVersions } from '../../mods/version-ranges.js'
+import * as fabric from '../install/fabric.js'
+
+const OTHER_LOADERS: ReadonlySet<ModLoaderId> = new Set(['forge', 'neoforge', 'quilt'])
 
 /** The mods that this instance's worlds will need once they were open in the next game. */
 export async function neededMods(instanceId: string): Promise<PlayedMod[]> {
   const listed = (await mods.list(instanceId)).mods
   return listed
-    .filter(({ enabled, addsContent }) => enabled && addsContent)
+    .filter(mod => mod.enabled && mod.addsContent && !isIgnored(instanceId, mod))
     .map(({ modId, displayName, version, baseName }) => ({
       id: modId ?? '',
       name: displayName,
       version: version ?? '',
       file: baseName,
     }))
+}
+
+/** Whether the instance's loader leaves out this mod without a word, because it's made for another one. */
+export function isIgnored(instanceId: string, { enabled, loader }: ListedMod): boolean {
+  return enabled && OTHER_LOADERS.has(loader) && !fabric.plan(instances.requireInstance(instanceId)).foreign
 }
 
 /** Whether there are worlds, or were in the last game: their drive may come back while the next one runs. */

@@ -25,6 +25,7 @@ import * as fabric from '../install/fabric.js'
 import { installVersion, runningInstall } from '../install/installs.js'
 import { buildPlan } from '../install/plan.js'
 import type { LaunchSpec, PreparedLaunch } from '../types.js'
+import { keepOnly } from './agreed-risks.js'
 import {
   adoptOrphanedGame,
   endGame,
@@ -184,14 +185,16 @@ async function launchNow(request: LaunchRequest): Promise<LaunchResult> {
     // answers.
     emitLaunchEvent({ type: 'progress', instanceId: id, phase: 'plan', label: 'Reading the version' })
     const prepared = await prepare(request)
-    await refuseRisks(prepared, request)
+    const game = { ...prepared, version: prepared.plan.version }
+    await refuseRisks(game, request, null)
     const isPlain = isOtherVersion(request, prepared.instance)
     if (isPlain && fabric.hasOwnMods(id)) {
       throw new CodedError(FAILURES.version, `Your mods aren’t made for ${request.version}. ${NEEDS_MODS}`)
     }
     if (!isPlain) {
       refuseOtherVersion(prepared)
-      loader = (await installLoader(prepared, request)) ?? loader
+      loader = (await installLoader(prepared)) ?? loader
+      if (loader && !loader.ok) await refuseRisks(game, request, loader.reason)
       await updateFabricApi(id)
     }
     await attempt('The server mods could not be updated', () => serverMods.sync(id))
@@ -228,7 +231,7 @@ async function start(spec: LaunchSpec, request: LaunchRequest, loader: LoaderRes
   }
   check()
   if (!(await instances.areSaved())) throw new Error(UNSAVED)
-  await refuseMissingMods(instanceId, request)
+  const risks = await refuseRisks(spec, request, loader && !loader.ok ? loader.reason : null)
   const { useInstanceGameDir, gameDir } = settings.all().minecraft
   const lastGame = {
     instance,
@@ -236,6 +239,7 @@ async function start(spec: LaunchSpec, request: LaunchRequest, loader: LoaderRes
     modsFolder: instances.modsPath(instanceId),
     mods: await neededMods(instanceId),
     hadWorlds: worldsIn(instances.gamePath(instanceId)).length > 0,
+    risks,
   }
   emitLaunchEvent({ type: 'status', state: 'starting', instanceId, at: Date.now() })
   const game = await startGame(
@@ -245,6 +249,7 @@ async function start(spec: LaunchSpec, request: LaunchRequest, loader: LoaderRes
       starting = undefined
     },
     () => {
+      keepOnly(instanceId, risks)
       // A round of a search has only some of the mods.
       if (!modBisect.searchAround(instanceId)) noteLastGame(lastGame)
     },
@@ -291,10 +296,7 @@ function isFabric({ loader }: InstanceView): boolean {
  * Installs the mod loader if it is missing, for example in a new instance or after a change of the game
  * version. Returns null if there was nothing to install. Throws if the game would have to do without its mods.
  */
-async function installLoader(
-  { instanceId, instance }: PreparedLaunch,
-  { risksWorlds }: LaunchRequest,
-): Promise<LoaderResult> {
+async function installLoader({ instanceId, instance }: PreparedLaunch): Promise<LoaderResult> {
   const { needed, foreign } = fabric.plan(instance)
   if (!needed || foreign) return null
   const { version } = instance
@@ -313,17 +315,7 @@ async function installLoader(
     const reason = messageOf(error)
     log.warn(`Fabric could not be installed: ${reason}`)
     const isMissing = error instanceof fabric.NoLoaderError
-    if (!mustHave) return { ok: false, reason }
-    // The launcher will never get these mods into the game, so the player decides.
-    if (isMissing && error.isFinal) {
-      const isHarmless =
-        !fabric.hasOwnMods(instanceId) || worldsIn(instances.gamePath(instanceId)).length === 0
-      if (risksWorlds || isHarmless) return { ok: false, reason }
-      throw new CodedError(
-        FAILURES.worlds,
-        `${reason} The game runs without your mods, and your worlds lose everything that these have added.`,
-      )
-    }
+    if (!mustHave || (isMissing && error.isFinal)) return { ok: false, reason }
     if (isMissing) {
       throw new CodedError(
         FAILURES.version,

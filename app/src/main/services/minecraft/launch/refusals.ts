@@ -1,8 +1,9 @@
 /** Refuses to start a game, mostly because its worlds would lose something. All messages are for the player. */
+import { statSync } from 'node:fs'
 import { basename } from 'node:path'
 import { FAILURES } from '../../../../shared/failures.js'
 import type { LaunchRequest } from '../../../../shared/records/launch.js'
-import type { ListedMod, ModLoaderId } from '../../../../shared/records/mods.js'
+import type { ListedMod } from '../../../../shared/records/mods.js'
 import { CodedError } from '../../../util/errors.js'
 import { versionOfWorld } from '../../instance-recovery.js'
 import { worldsIn } from '../../instance-removal.js'
@@ -10,23 +11,39 @@ import * as instances from '../../instances.js'
 import * as modBisect from '../../mod-bisect.js'
 import * as mods from '../../mods/index.js'
 import * as fabric from '../install/fabric.js'
-import type { PreparedLaunch } from '../types.js'
-import { mayHaveWorlds, missingMods } from './last-mods.js'
+import type { LaunchSpec, PreparedLaunch } from '../types.js'
+import { type Risk, refuseUnknown } from './agreed-risks.js'
+import { isIgnored, mayHaveWorlds, missingMods } from './last-mods.js'
 
 export const NEEDS_MODS =
   'Without your mods, your worlds would lose everything that these have added, so the game doesn’t start.'
 /** The release of 1.9, the first version that notes in each world who has saved it, and reads these notes. */
 const FIRST_CAREFUL_GAME = Date.parse('2016-02-29')
 const NAMED = 3
-const OTHER_LOADERS: ReadonlySet<ModLoaderId> = new Set(['forge', 'neoforge', 'quilt'])
 
-/** A search for a broken mod has switched off mods that the player's worlds need. */
+/** When the search began that the last question was about. */
+let askedSearch: number | undefined
+
+/**
+ * A search for a broken mod has switched off some mods. If worlds could need one of them, the player is asked at every
+ * start, and otherwise only once.
+ */
 export function refuseHalfTheMods(instanceId: string, { searchRound }: LaunchRequest): void {
-  const search = searchRound ? null : modBisect.searchAround(instanceId)
+  const search = modBisect.searchAround(instanceId)
   if (!search) return
+  const { startedAt, instanceName, risksWorlds, isKnown } = search
+  if (searchRound) {
+    if (askedSearch === startedAt && !isKnown) modBisect.noteKnown()
+    return
+  }
+  if (isKnown && !risksWorlds) return
+  askedSearch = startedAt
+  const loss = risksWorlds
+    ? 'Worlds that you open now lose what these mods have added.'
+    : 'Your worlds don’t need them. You won’t be asked again during this search.'
   throw new CodedError(
     FAILURES.search,
-    `You’re looking for a broken mod in ${search.instanceName}, so some of your mods are off. Worlds that you open now lose what these mods have added.`,
+    `You’re looking for a broken mod in ${instanceName}, so some of your mods are off. ${loss}`,
   )
 }
 
@@ -45,51 +62,98 @@ export function refuseLostMods(instanceId: string): void {
   )
 }
 
-/** Everything that the player's worlds could lose in this game, in one question, because one answer counts for all. */
-export async function refuseRisks(prepared: PreparedLaunch, request: LaunchRequest): Promise<void> {
-  if (request.risksWorlds) return
-  refuse([...versionRisks(prepared), ...(await modRisks(prepared.instanceId, request))])
+/**
+ * Asks about everything that the player's worlds could lose in this game at once, because one answer counts for all.
+ * `withoutLoader` says why there is no mod loader. Returns what is at stake.
+ */
+export async function refuseRisks(
+  game: Pick<LaunchSpec, 'instanceId' | 'versionId' | 'version'>,
+  request: LaunchRequest,
+  withoutLoader: string | null,
+): Promise<string[]> {
+  const { instanceId } = game
+  const risks = [
+    versionRisk(game),
+    await modRisk(instanceId, request),
+    withoutLoader !== null && loaderRisk(instanceId, withoutLoader),
+  ]
+  return refuseUnknown(
+    instanceId,
+    risks.filter(risk => risk !== false),
+    request,
+  )
 }
 
 /** Mods can disappear until the game reads them. */
 export async function refuseMissingMods(instanceId: string, request: LaunchRequest): Promise<void> {
-  if (!request.risksWorlds) refuse(await modRisks(instanceId, request))
-}
-
-function refuse(risks: readonly string[]): void {
-  if (risks.length > 0) throw new CodedError(FAILURES.worlds, risks.join(' '))
+  const risk = await modRisk(instanceId, request)
+  if (risk) refuseUnknown(instanceId, [risk], request)
 }
 
 /** Later versions ask the player themselves before they open a newer world. */
-function versionRisks({ instanceId, versionId, plan }: PreparedLaunch): string[] {
-  if (!(Date.parse(plan.version.gameReleaseTime ?? '') < FIRST_CAREFUL_GAME)) return []
+function versionRisk({
+  instanceId,
+  versionId,
+  version,
+}: Pick<LaunchSpec, 'instanceId' | 'versionId' | 'version'>): Risk | false {
+  if (!(Date.parse(version.gameReleaseTime ?? '') < FIRST_CAREFUL_GAME)) return false
   const newer = worldsIn(instances.gamePath(instanceId)).filter(world => versionOfWorld(world))
-  if (newer.length === 0) return []
+  if (newer.length === 0) return false
   const names = someOf(newer.map(world => `“${basename(world)}”`))
-  return [
-    `Newer versions have saved worlds here: ${names}. If you open one in ${versionId}, everything in it is lost. Choose a newer version for them.`,
-  ]
+  return {
+    reason: `Newer versions have saved worlds here: ${names}. If you open one in ${versionId}, everything in it is lost. Choose a newer version for them.`,
+    stake: stakeOf('version', instanceId, [version.chain[0] ?? versionId], newer),
+  }
 }
 
 /** Worlds lose what mods have added if these are gone, switched off by the launcher, or ignored by the game's loader. */
-async function modRisks(instanceId: string, { searchRound }: LaunchRequest): Promise<string[]> {
-  if (!mayHaveWorlds(instanceId)) return []
+async function modRisk(instanceId: string, { searchRound }: LaunchRequest): Promise<Risk | false> {
+  if (!mayHaveWorlds(instanceId)) return false
   const gone = await missingMods(instanceId)
   // A search for a broken mod has already said that its games are for new worlds.
   const unused = searchRound ? [] : await unusedMods(instanceId)
   const banned = unused.filter(({ blocked }) => blocked).map(({ displayName }) => displayName)
   const ignored = unused.filter(({ blocked }) => !blocked).map(({ displayName }) => displayName)
-  if (gone.length + unused.length === 0) return []
+  if (gone.length + unused.length === 0) return false
   const reasons = [
     gone.length > 0 &&
-      `Mods of your last game are gone from ${instances.modsPath(instanceId)}: ${someOf(gone)}. If they’re on another drive, connect it first. A virus scanner may also have removed them. If you play without them, you won’t be asked again.`,
+      `Mods of your last game are gone from ${instances.modsPath(instanceId)}: ${someOf(gone)}. If they’re on another drive, connect it first. A virus scanner may also have removed them.`,
     banned.length > 0 &&
       `The launcher keeps these mods off, because they aren’t allowed on the servers: ${someOf(banned)}. Remove them if none of your worlds needs them.`,
     ignored.length > 0 &&
       `These mods aren’t made for Fabric, so they won’t be in the game: ${someOf(ignored)}. Switch them off if none of your worlds needs them.`,
     'Without these mods, your worlds lose everything that they have added.',
   ]
-  return reasons.filter(reason => reason !== false)
+  return {
+    reason: reasons.filter(reason => reason !== false).join(' '),
+    stake: stakeOf('mods', instanceId, [
+      ...gone,
+      ...unused.map(({ fileName, size }) => `${fileName} ${size}`),
+    ]),
+  }
+}
+
+/** The launcher will never get these mods into the game, so the player decides. */
+function loaderRisk(instanceId: string, reason: string): Risk | false {
+  if (!fabric.hasOwnMods(instanceId) || worldsIn(instances.gamePath(instanceId)).length === 0) return false
+  return {
+    reason: `${reason} The game runs without your mods, and your worlds lose everything that these have added.`,
+    stake: stakeOf('loader', instanceId, mods.enabledFiles(instanceId)),
+  }
+}
+
+/** Another world can have the name of one that is gone, but not its age. */
+function stakeOf(
+  kind: string,
+  instanceId: string,
+  things: readonly string[],
+  worlds = worldsIn(instances.gamePath(instanceId)),
+): string[] {
+  const ages = worlds.map(
+    world => `${basename(world)} ${statSync(world, { throwIfNoEntry: false })?.birthtimeMs}`,
+  )
+  const { version } = instances.requireInstance(instanceId)
+  return [version, ...things, ...ages].map(part => `${kind}: ${part}`)
 }
 
 /**
@@ -98,11 +162,10 @@ async function modRisks(instanceId: string, { searchRound }: LaunchRequest): Pro
  */
 async function unusedMods(instanceId: string): Promise<ListedMod[]> {
   const { mods: listed } = await mods.list(instanceId)
-  const isFabric = !fabric.plan(instances.requireInstance(instanceId)).foreign
-  const isIgnored = ({ enabled, loader }: ListedMod) => enabled && isFabric && OTHER_LOADERS.has(loader)
-  const loaded = listed.filter(mod => mod.enabled && !isIgnored(mod)).map(({ modId }) => modId)
+  const ignored = listed.filter(mod => isIgnored(instanceId, mod))
+  const loaded = listed.filter(mod => mod.enabled && !ignored.includes(mod)).map(({ modId }) => modId)
   return listed
-    .filter(mod => mod.addsContent && (mod.blocked || isIgnored(mod)))
+    .filter(mod => mod.addsContent && (mod.blocked || ignored.includes(mod)))
     .filter(({ modId }) => !modId || !loaded.includes(modId))
 }
 

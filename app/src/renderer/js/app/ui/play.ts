@@ -164,10 +164,12 @@ function askForAccount(): ReturnType<typeof modal.choose> {
  */
 async function offerRound(reason: string, instance: InstanceView, wish: Wish): Promise<void> {
   const { api } = context()
-  const isRound = (await api.mods.bisect()).run?.instanceId === instance.id
+  const { run } = await api.mods.bisect()
+  const isRound = run?.instanceId === instance.id
+  const place = run?.risksWorlds === false ? '' : ' in a new world'
   const advice = isRound
-    ? 'To go on with the search, play this round in a new world.'
-    : 'If you play all the same, use a new world.'
+    ? `To go on with the search, play this round${place}.`
+    : place && `If you play all the same, do it${place}.`
   const answer = await modal.choose({
     name: 'search-round',
     title: 'Some of your mods are off',
@@ -186,7 +188,7 @@ async function warnOfRisk(reason: string, instance: InstanceView, wish: Wish): P
     name: 'worlds-at-risk',
     title: 'Your worlds are at risk',
     icon: 'alert',
-    message: `${esc(reason)} If you play all the same, open only new worlds and servers.`,
+    message: `${esc(reason)} If you play all the same, open only new worlds and servers. You won’t be asked again until more is at risk.`,
     confirmLabel: 'Play all the same',
   })
   if (agreed) await start(instance, { ...wish, risksWorlds: true })
