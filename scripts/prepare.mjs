@@ -28,6 +28,7 @@ const USED_BY_TESTS = [
   'platform/page',
   'shared/defaults',
   'main/inspect/demo-mods',
+  'main/page/toasts',
   'main/page/window',
   'main/services/mod-bisect',
 ]

@@ -6,6 +6,7 @@ import { after, before, test } from 'node:test'
 import { INVOKE } from '#app/shared/channels.js'
 import { type Launcher, startLauncher } from '../../launcher.js'
 import { removeOnceClosed } from '../../remove.js'
+import { until } from '../../until.js'
 
 const folder = mkdtempSync(join(tmpdir(), 'pelto-core-'))
 const opened = join(folder, 'opened')
@@ -17,9 +18,26 @@ before(async () => {
   mkdirSync(bin)
   writeFileSync(join(bin, 'xdg-open'), `#!/bin/sh\nprintf '%s\\n' "$@" >> '${opened}'\n`)
   chmodSync(join(bin, 'xdg-open'), 0o755)
+
+  // An earlier start was killed while it deleted the files of one instance, and has damaged a file.
+  const dataDir = join(folder, 'data')
+  const config = join(folder, 'config')
+  for (const path of [join(dataDir, 'instances', 'old.removed-1798700000000'), config])
+    mkdirSync(path, { recursive: true })
+  const list = [
+    { id: 'own', name: 'Own' },
+    { id: 'old', name: 'Old', memory: 4096 },
+  ]
+  writeFileSync(join(dataDir, 'instances.json'), JSON.stringify({ list, selected: 'own' }))
+  writeFileSync(join(dataDir, 'servers.json'), 'damaged')
+  writeFileSync(join(config, 'autostart'), 'no folder')
   launcher = await startLauncher({
-    dataDir: join(folder, 'data'),
-    env: { PATH: `${bin}${delimiter}${process.env.PATH}` },
+    dataDir,
+    env: {
+      PATH: `${bin}${delimiter}${process.env.PATH}`,
+      XDG_CONFIG_HOME: config,
+      PELTO_FAILED_VERSION: '9.8.7',
+    },
   })
 })
 after(async () => {
@@ -36,6 +54,91 @@ async function openedBySystem(text: string): Promise<boolean> {
   }
   return false
 }
+
+const toasts = () => launcher.told('event:toast').map(({ title, message }) => `${title}: ${message}`)
+
+test('the first page says what went wrong before it opened', async () => {
+  for (const expected of [
+    /^Some of your data was damaged: Your list of servers .* The old files are still/,
+    /^Old is only partly deleted: .*delete it again/,
+    /^PeltoLauncher 9\.8\.7 didn’t start: The previous version is back/,
+  ])
+    await until(() => toasts().some(toast => expected.test(toast)))
+})
+
+test('the player reads it if the launcher can’t start with the computer', async () => {
+  await ask('settings:patch', { general: { launchOnStartup: true } })
+  await until(() => toasts().some(toast => /can’t start with the computer: .*autostart/.test(toast)))
+  await ask('settings:patch', { general: { launchOnStartup: false } })
+})
+
+test('messages say what has happened, and their buttons lead to where it can be changed', async () => {
+  const flag = { label: 'Wurst' }
+  const run = { instanceId: 'old', note: 'It’s Ghosts.', culprit: { label: 'Ghosts' } }
+  const cases: [name: string, event: object, said: RegExp, leadsTo?: string][] = [
+    ['showKill', { instanceId: 'own' }, /^Another program closed the game/],
+    [
+      'showKill',
+      { instanceId: 'own', outOfMemory: true },
+      /^Your system closed the game: .*ran out of memory.*under Settings › Java/,
+      'open:settings java',
+    ],
+    ['showKill', { instanceId: 'old', outOfMemory: true }, /maximum of this instance/, 'open:instances old'],
+    [
+      'showModChange',
+      { type: 'flagged', instanceId: 'old', flag, name: 'w.jar.disabled', replaces: 'w.jar' },
+      /^Wurst was switched off: w\.jar isn’t allowed .* mods folder of Old, as w\.jar\.disabled/,
+      'open:mods old',
+    ],
+    ['showModChange', { type: 'changed', instanceId: 'old', count: 1 }, /^Mods folder changed: 1 mod in Old/],
+    [
+      'showServerMods',
+      { type: 'switched-off', reason: 'They broke.' },
+      /^The server mods are off: They broke/,
+      'open:settings launcher',
+    ],
+    ['showReplacedJava', { reason: 'Too old.' }, /Too old/, 'open:settings java'],
+    [
+      'showSearchResult',
+      { type: 'ended', outcome: 'culprit', run },
+      /^Found: Ghosts: It’s Ghosts/,
+      'open:mods old',
+    ],
+    [
+      'showSearchResult',
+      { type: 'ended', outcome: 'not-mods', run },
+      /^The search .* has ended: It’s Ghosts/,
+      'open:logs',
+    ],
+    ['showDiscordLink', { type: 'link', status: 'expired' }, /not confirmed in time/],
+    ['showDiscordLink', { type: 'link', status: 'declined' }, /Nothing was linked/],
+    ['showDiscordLink', { type: 'roles', ok: false, reason: 'not-a-member' }, /Join the Discord server/],
+    [
+      'warnOfOldSignIn',
+      { id: 'a', name: 'Anna', error: 'Refused.' },
+      /^Anna’s sign-in couldn’t be renewed: Refused\. The game starts all the same/,
+      'open:profile',
+    ],
+  ]
+  for (const [name, event, said, leadsTo] of cases) {
+    const before = launcher.told('event:toast').length
+    await launcher.run(
+      async ({ application }, [name, event]) => {
+        const toasts = await import(`${application.applicationFolder()}/dist/program/main-page-toasts.js`)
+        toasts[name](event)
+      },
+      [name, event] as const,
+    )
+    const { actions = [] } = await until(() =>
+      launcher
+        .told('event:toast')
+        .slice(before)
+        .find(({ title, message }) => said.test(`${title}: ${message}`)),
+    )
+    const [{ id, instance, payload } = Object()] = [actions].flat()
+    assert.equal([id, instance?.id, payload?.section].filter(Boolean).join(' '), leadsTo ?? '')
+  }
+})
 
 test('the page gets the facts about the launcher and the list of requests', async () => {
   const info = await ask('app:info')

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, readFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, afterEach, beforeEach, test } from 'node:test'
@@ -65,6 +65,10 @@ test("a server is saved once, with the player's notes, and is kept after a resta
     [changed.name, changed.tags, changed.favourite, changed.host, changed.port],
     [added.name, [], true, '::1', 70],
   )
+  const noted = servers.update(added.id, { name: 'Friends', note: 'Mondays', tags: 'build', address: ' ' })
+  const again = servers.update(added.id, { favourite: true })
+  assert.deepEqual(again, noted, 'what isn’t changed stays')
+  assert.deepEqual([again.name, again.note, again.tags, again.host], ['Friends', 'Mondays', ['build'], '::1'])
   assert.throws(() => servers.update(added.id, { address: 'two words' }), /can’t have spaces/)
   // A server without a name must not keep an old address in its place, where Discord would show it.
   const unnamed = servers.add('192.168.178.20')
@@ -76,6 +80,9 @@ test("a server is saved once, with the player's notes, and is kept after a resta
 
   saveAll()
   const before = servers.list()
+  const { list, ...others } = JSON.parse(readFileSync(paths.files.servers, 'utf8'))
+  const unusable = ['', { host: 'a.example' }, { id: 'b' }]
+  writeFileSync(paths.files.servers, JSON.stringify({ ...others, list: [...unusable, ...list] }))
   servers.init()
   assert.deepEqual(servers.list(), before)
 })
@@ -104,11 +111,16 @@ test('every result is reported as it arrives, and dead servers delay no others',
 
 test('a result belongs to the address that was asked', async () => {
   const game = await start({ slowMs: 200 })
-  const server = servers.add(`127.0.0.1:${game.port}`)
-  const asked = servers.pingOne(server.id)
-  servers.update(server.id, { address: '127.0.0.1:1' })
-  await asked
-  assert.equal(servers.list()[0]?.ping, null)
+  for (const address of ['127.0.0.1:1', `127.0.0.2:${game.port}`]) {
+    const { id } = servers.add(`127.0.0.1:${game.port}`)
+    assert.equal((await servers.pingOne(id)).ping?.online, true)
+    const asked = servers.pingOne(id)
+    servers.update(id, { address })
+    await asked
+    assert.equal(servers.list().find(server => server.id === id)?.ping, null)
+    const last = events.at(-1)
+    assert(last?.type === 'server' && last.serverId === id && last.server.ping === null, 'pages are told')
+  }
 
   const typed = await servers.pingAdHoc(`127.0.0.1:${game.port}`)
   assert.deepEqual([typed.key, typed.exists, typed.ping.online], [`127.0.0.1:${game.port}`, false, true])
@@ -136,8 +148,10 @@ test('after joining a server, the selected instance starts there', () => {
   // What the player has typed for all games counts, too.
   settings.patch({ minecraft: { autoConnect: 'Play.Example:4000' } })
   const joined = () => [instances.selected()?.autoConnect, settings.all().minecraft.autoConnect]
-  servers.update(server.id, { address: 'new.example' })
-  assert.deepEqual(joined(), ['new.example', 'new.example'])
+  for (const address of ['play.example:4001', 'new.example']) {
+    servers.update(server.id, { address })
+    assert.deepEqual(joined(), [address, address])
+  }
   servers.remove(servers.add('other.example').id)
   assert.deepEqual(joined(), ['new.example', 'new.example'])
   servers.remove(server.id)
