@@ -1,4 +1,5 @@
-// `npm test`: builds, checks the style and runs every test. Words after `--` select test files by name.
+// `npm test`: builds, checks the style and runs every test. Words after `--` select test files by name. With
+// `--record`, tests write what pages show and do into the files that they otherwise compare it with.
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { run as runTests } from 'node:test'
@@ -12,7 +13,8 @@ import { Times } from './times.mjs'
 /** Ten times what the slowest file takes: only one that hangs takes longer. */
 const FILE_LIMIT_MS = 8 * 60_000
 
-const words = process.argv.slice(2)
+const words = process.argv.slice(2).filter(word => word !== '--record')
+if (process.argv.includes('--record')) process.env.PELTO_RECORD = 'true'
 
 ensurePackages()
 await build({ tests: true })

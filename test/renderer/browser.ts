@@ -33,6 +33,8 @@ export interface TestPage {
   drawn(): Promise<void>
   /** Waits until the page has drawn what has changed, and nothing moves any more that ever stops. */
   settled(): Promise<void>
+  /** Opens another document, or the same one again. The script runs in it before all others. */
+  open(path: string, script?: string): Promise<void>
   /** Saves a picture of the page, to look at while writing a test. */
   capture(file: string): Promise<void>
   close(): Promise<void>
@@ -40,6 +42,7 @@ export interface TestPage {
 
 const ROOT = join(import.meta.dirname, '../../..')
 const TYPES: Record<string, string> = {
+  '.html': 'text/html',
   '.js': 'text/javascript',
   '.css': 'text/css',
   '.svg': 'image/svg+xml',
@@ -53,6 +56,7 @@ const FOLDERS: Record<string, string> = {
   shared: 'app/dist/shared',
   styles: 'app/src/renderer/styles',
   assets: 'app/assets',
+  window: 'app/dist/renderer',
 }
 const KEYS: Record<string, { key: string; code: string; windowsVirtualKeyCode: number; text?: string }> = {
   Escape: { key: 'Escape', code: 'Escape', windowsVirtualKeyCode: 27 },
@@ -93,8 +97,20 @@ export function startOverlays(page: TestPage): Promise<void> {
   })
 }
 
-/** Opens a page with the launcher's scripts, style sheets and layers, in a browser without a window. */
-export async function openPage({ width = 1000, height = 700 } = {}): Promise<TestPage> {
+/**
+ * Opens a page with the launcher's scripts, style sheets and layers, in a browser without a window. At
+ * `/window/index.html` is the launcher's own.
+ */
+export async function openPage({
+  width = 1000,
+  height = 700,
+  timeZone = '',
+}: {
+  width?: number
+  height?: number
+  /** For tests that compare texts with dates. By default, it is the computer's own. */
+  timeZone?: string
+} = {}): Promise<TestPage> {
   const server = createServer(async (request, response) => {
     try {
       const { type, body } = await answer(new URL(request.url ?? '/', 'http://page').pathname)
@@ -115,19 +131,45 @@ export async function openPage({ width = 1000, height = 700 } = {}): Promise<Tes
   const metrics = { width, height, deviceScaleFactor: 1, mobile: false }
   await browser.send('Emulation.setDeviceMetricsOverride', metrics, sessionId)
   await browser.send('Emulation.setFocusEmulationEnabled', { enabled: true }, sessionId)
+  if (timeZone) {
+    await browser.send('Emulation.setTimezoneOverride', { timezoneId: timeZone }, sessionId)
+    await browser.send('Emulation.setLocaleOverride', { locale: 'en-GB' }, sessionId)
+  }
+  // The test's own script may reach into a document that forbids it.
+  await browser.send('Page.setBypassCSP', { enabled: true }, sessionId)
   await browser.send('Page.enable', {}, sessionId)
-  const url = `http://127.0.0.1:${port}/`
-  // The browser's first page may still be loading, so only events after our own address count.
-  const loaded = new Promise<void>(resolve => {
-    browser.on('Page.frameNavigated', ({ frame }) => {
-      if (frame.url === url) browser.on('Page.loadEventFired', () => resolve())
-    })
+  await browser.send('Page.setLifecycleEventsEnabled', { enabled: true }, sessionId)
+  /** The document that is being opened, by the browser's own number. */
+  let awaited: string | undefined
+  let onLoad = () => {}
+  const loadedDocuments = new Set<string>()
+  browser.on('Page.lifecycleEvent', ({ name, loaderId }) => {
+    if (name !== 'load') return
+    loadedDocuments.add(loaderId)
+    if (loaderId === awaited) onLoad()
   })
-  await browser.send('Page.navigate', { url }, sessionId)
-  await loaded
+  let ownScript: { text: string; identifier: string } | null = null
 
   let pressed = false
   const page: TestPage = {
+    async open(path, text = '') {
+      if (ownScript && ownScript.text !== text) {
+        const { identifier } = ownScript
+        await browser.send('Page.removeScriptToEvaluateOnNewDocument', { identifier }, sessionId)
+        ownScript = null
+      }
+      if (text && !ownScript) {
+        const added = await browser.send('Page.addScriptToEvaluateOnNewDocument', { source: text }, sessionId)
+        ownScript = { text, ...added }
+      }
+      const url = `http://127.0.0.1:${port}${path}`
+      const { loaderId } = await browser.send('Page.navigate', { url }, sessionId)
+      awaited = loaderId
+      await new Promise<void>(resolve => {
+        onLoad = resolve
+        if (loaderId && loadedDocuments.has(loaderId)) resolve()
+      })
+    },
     async run(task, ...args) {
       const expression = `(${task})(...${JSON.stringify(args)})`
       const options = { expression, awaitPromise: true, returnByValue: true, userGesture: true }
@@ -219,6 +261,7 @@ export async function openPage({ width = 1000, height = 700 } = {}): Promise<Tes
       remove(profileFolder)
     },
   }
+  await page.open('/')
   return page
 }
 
@@ -234,6 +277,6 @@ async function answer(path: string): Promise<{ type: string; body: string | Buff
   const type = TYPES[extname(path)] ?? 'application/octet-stream'
   return {
     type,
-    body: /css|javascript/.test(type) ? body.toString().replaceAll('app://assets/', '/assets/') : body,
+    body: /css|html|javascript/.test(type) ? body.toString().replaceAll('app://assets/', '/assets/') : body,
   }
 }

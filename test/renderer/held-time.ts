@@ -1,0 +1,99 @@
+declare global {
+  /** Only in a page whose time is held. */
+  var time: {
+    /** Lets this many ms pass, and everything happen that was planned for them. */
+    pass(ms: number): Promise<void>
+  }
+}
+
+/**
+ * Runs in a page before its own scripts. From then on time only passes when a test says so: then a page does the same
+ * on a busy computer as on a fast one. Pictures and files that the page loads take no time at all.
+ */
+export function holdTime(start: number): void {
+  const FRAME = 16 // ms
+  type Task = { at: number; every: number; run: () => void }
+  const real = { Date, fetch, frame: requestAnimationFrame.bind(globalThis) }
+  const tasks = new Map<number, Task>()
+  let now = start
+  let last = 0
+  let loading = 0
+
+  const plan = (run: () => void, delay: number, every = 0) => {
+    last += 1
+    tasks.set(last, { at: now + Math.max(0, delay || 0), every, run })
+    return last
+  }
+  const cancel = (id?: number) => void tasks.delete(id ?? 0)
+  class HeldDate extends real.Date {
+    constructor(...parts: [] | [number | string]) {
+      if (parts.length === 0) super(now)
+      else super(...parts)
+    }
+    static override now(): number {
+      return now
+    }
+  }
+  Object.assign(globalThis, {
+    Date: HeldDate,
+    setTimeout: (run: (...args: unknown[]) => void, delay = 0, ...args: unknown[]) =>
+      plan(() => run(...args), delay),
+    setInterval: (run: (...args: unknown[]) => void, delay = 0, ...args: unknown[]) =>
+      plan(() => run(...args), delay, Math.max(1, delay)),
+    clearTimeout: cancel,
+    clearInterval: cancel,
+    requestAnimationFrame: (run: FrameRequestCallback) => plan(() => run(now - start), FRAME),
+    cancelAnimationFrame: cancel,
+    requestIdleCallback: (run: IdleRequestCallback) =>
+      plan(() => run({ didTimeout: false, timeRemaining: () => FRAME }), FRAME),
+    cancelIdleCallback: cancel,
+    fetch: async (...args: Parameters<typeof fetch>) => {
+      loading += 1
+      try {
+        return await real.fetch.call(globalThis, ...args)
+      } finally {
+        loading -= 1
+      }
+    },
+  })
+  performance.now = () => now - start
+  let seed = 1
+  Math.random = () => {
+    seed = (seed * 16807) % 2147483647
+    return seed / 2147483647
+  }
+
+  /** Waits for replies, and for what is being loaded. */
+  const quiet = async () => {
+    const { port1, port2 } = new MessageChannel()
+    do {
+      await new Promise<unknown>(resolve => {
+        port1.onmessage = resolve
+        port2.postMessage(null)
+      })
+    } while (loading > 0 || [...document.images].some(image => !image.complete && image.loading !== 'lazy'))
+    port1.close()
+  }
+  const pass = async (ms: number) => {
+    const end = now + ms
+    for (;;) {
+      await quiet()
+      const [first] = [...tasks].sort(([id, { at }], [otherId, other]) => at - other.at || id - otherId)
+      if (!first || first[1].at > end) break
+      const [id, task] = first
+      now = Math.max(now, task.at)
+      if (task.every > 0) task.at += task.every
+      else tasks.delete(id)
+      try {
+        task.run()
+      } catch (error) {
+        reportError(error)
+      }
+    }
+    now = end
+    // The browser reports sizes, and what is in sight, once it has drawn a frame.
+    await new Promise(real.frame)
+    await quiet()
+  }
+  globalThis.time = { pass }
+}

@@ -1,0 +1,420 @@
+/**
+ * Writes down what players see on a page, and what each of its controls does. The launcher's whole window runs in a
+ * browser, with a back end that only gives the replies of a scene.
+ *
+ * 1. A test file opens one stage and plays a scene for each state of the page that matters:
+ *    `test('…', () => stage.plays('pages/home/evening', { page: 'home', state: EVENING, replies: REPLIES }))`.
+ * 2. The outline is in `test/renderer/pages/home/evening.txt`, followed by what happens when each control is pressed in
+ *    a fresh window: what is sent to the back end, what appears (+) and disappears (-), which page opens.
+ * 3. After a wanted change, `npm test -- --record home` writes these files anew. Read the difference before you commit
+ *    it: it is what players will see.
+ * 4. Replies: a value, `refused('…')` or `NEVER`. Requests without one get an empty record. Events follow once the page
+ *    is open. `evening.ts` has data in which no two things are alike; scenes change parts of it.
+ * 5. `press` limits which controls are pressed, `within` which part of the window is shown. Menus and dialogs that a
+ *    control opens are pressed through as well.
+ *
+ * Time stands still unless the stage lets it pass (`held-time.ts`), so nothing depends on speed, zone or date.
+ */
+import assert from 'node:assert/strict'
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
+import type { BridgeEnvironment } from '#app/preload/bridge.js'
+import type { ClientState } from '#app/renderer/js/app/state.js'
+import type { EventChannel, Events, RequestChannel, RequestReply } from '#app/shared/channels.js'
+import { EVENTS, INVOKE } from '#app/shared/channels.js'
+import type { PageId, ShellState } from '#app/shared/records/shell.js'
+import type { Partly } from '../partly.js'
+import { UNDRAWN } from '../undrawn.js'
+import { openPage, type TestPage } from './browser.js'
+import { NOW } from './evening.js'
+import { holdTime } from './held-time.js'
+import { type Control, readPage } from './outline.js'
+
+/** The back end refuses the request, and the player reads why. */
+export interface Refusal {
+  refusal: string
+  code: string
+}
+export const refused = (refusal: string, code = 'E_TEST'): Refusal => ({ refusal, code })
+/** The back end is still busy with the request. */
+export const NEVER = { never: true } as const
+
+/** `instances:update redstone` is only for requests with this first argument. */
+export type Replies = {
+  [C in RequestChannel | `${RequestChannel} ${string}`]?: Reply<
+    C extends `${infer Name} ${string}` ? Name : C
+  >
+}
+type Reply<C> = (C extends RequestChannel ? Partly<RequestReply<C>> : never) | Refusal | typeof NEVER
+export type PushedEvent = { [C in EventChannel]: [C, Partly<Events[C]>] }[EventChannel]
+
+export interface Scene {
+  page: PageId
+  state: ShellState
+  replies?: Replies
+  events?: readonly PushedEvent[]
+  /** The part of the window that is shown and pressed. By default, the page. */
+  within?: string
+  /** Only controls in these parts are pressed. By default, all of `within`. */
+  press?: string
+  /** Names of controls that are pressed before the scene begins, for example to open a dialog. */
+  first?: readonly string[]
+}
+
+export interface Stage {
+  /** Compares what the scene shows and does with the text file of this name, or writes that. */
+  plays(name: string, scene: Scene): Promise<void>
+  close(): Promise<void>
+}
+
+declare global {
+  var peltoBoot: { done?: boolean }
+  /** The page's side of the stage. */
+  var stage: {
+    sent: string[]
+    push(channel: string, payload: unknown): void
+    /** Presses or changes the control, and lets everything happen that follows. */
+    act(control: Control): Promise<void>
+    /** From now on, `restore` returns to what is visible now. */
+    begin(): Promise<void>
+    /** Returns false if that takes a new window. */
+    restore(): Promise<boolean>
+    /** The current page with its parameters. */
+    place(): Promise<string>
+  }
+}
+
+const FOLDER = join(import.meta.dirname, '../../renderer')
+const PAGE = '#pageStack > .page:not([data-state="exiting"])'
+const MENU = '#menuLayer'
+const DIALOGS = '#modalLayer'
+/** How many menus and dialogs may open one after the other. */
+const DEEPEST = 3
+
+export async function openStage(): Promise<Stage> {
+  const page = await openPage({ width: 1280, height: 800, timeZone: 'Europe/Helsinki' })
+  return { plays: (name, scene) => plays(page, name, scene), close: page.close }
+}
+
+async function plays(page: TestPage, name: string, scene: Scene): Promise<void> {
+  const file = join(FOLDER, `${name}.txt`)
+  const { outline, sent } = await open(page, scene)
+  const lines = [...outline, '', 'AT THE START', ...sent.map(line => `  ${line}`), '', 'PRESSED']
+  lines.push(...(await pressAll(page, scene)))
+  const text = `${lines.join('\n')}\n`
+  if (process.env.PELTO_RECORD) {
+    mkdirSync(dirname(file), { recursive: true })
+    writeFileSync(file, text)
+    return
+  }
+  const known = existsSync(file) ? readFileSync(file, 'utf8').replaceAll('\r\n', '\n') : ''
+  if (known === text) return
+  const changes = difference(known.split('\n'), text.split('\n'))
+  assert.fail(
+    `This isn’t what ${name}.txt says. If you want it, run npm test -- --record\n${changes.join('\n')}`,
+  )
+}
+
+/** Opens the launcher's window anew, as the scene says. */
+async function open(page: TestPage, scene: Scene): Promise<{ outline: string[]; sent: string[] }> {
+  const { state, replies = {}, events = [], first = [] } = scene
+  const all = {
+    'app:channels': { invoke: Object.keys(INVOKE), events: Object.keys(EVENTS), specs: INVOKE },
+    'shell:state': { ...state, shell: { ...state.shell, page: scene.page } },
+    'stats:summary': state.stats,
+    'net:status': { online: true, checkedAt: NOW, since: NOW, latencyMs: 21 },
+    ...replies,
+  }
+  // Without movement, a page rests as soon as it has answered.
+  const script = `(${holdTime})(${NOW});(${readPage})();(${giveHands})();(${playBackEnd})(${JSON.stringify(all)});
+    addEventListener('DOMContentLoaded', () => ${UNDRAWN})`
+  await page.open('/window/index.html', script)
+  return page.run(
+    async (events, first, within) => {
+      const { time, stage, reading } = globalThis
+      await time.pass(1000)
+      if (!globalThis.peltoBoot.done) throw new Error(`The window did not open: ${stage.sent.join('\n')}`)
+      for (const [channel, payload] of events) stage.push(channel, payload)
+      await time.pass(1000)
+      for (const name of first) {
+        const control = reading.controls('body').findLast(({ name: own }) => own === name)
+        if (!control) throw new Error(`There is no “${name}”`)
+        stage.sent.splice(0)
+        await stage.act(control)
+      }
+      await stage.begin()
+      return { outline: reading.outline(within), sent: stage.sent.splice(0) }
+    },
+    events,
+    first,
+    scene.within ?? PAGE,
+  )
+}
+
+/** Presses every control, each time as if it were the first, and follows it into the menus and dialogs that it opens. */
+async function pressAll(page: TestPage, scene: Scene): Promise<string[]> {
+  const lines: string[] = []
+  /** What dialogs that have opened already looked like, and their titles. */
+  const known = new Map<string, readonly string[]>()
+
+  const follow = async (road: readonly Step[], within: string): Promise<void> => {
+    const count = await page.run(within => reading.controls(within).length, within)
+    for (let index = 0; index < count; index += 1) {
+      if (!(await page.run(() => stage.restore()))) await open(page, scene)
+      for (const step of road) await press(page, step)
+      const step = { within, index }
+      const { line, sent, before, after, opened } = await press(page, step)
+      const indent = '  '.repeat(road.length + 1)
+      const changes = withoutClosed(difference(before, after))
+      const title = opened ? changes.find(change => change.startsWith('+ dialog')) : undefined
+      const isKnown = title !== undefined && isDeepStrictEqual(known.get(title), changes)
+      const news = title && isKnown ? [`${title}, as above`] : asChangesOfAnother(changes, known)
+      lines.push(indent + line, ...[...sent, ...news].map(text => `${indent}    ${text}`))
+      if (title) known.set(title, changes)
+      if (!opened || isKnown || road.length === DEEPEST) continue
+      await follow([...road, step], opened)
+    }
+  }
+  await follow([], scene.press ?? scene.within ?? PAGE)
+  return lines
+}
+
+/** A dialog that looks like an earlier one is described by what differs. */
+function asChangesOfAnother(
+  changes: readonly string[],
+  known: ReadonlyMap<string, readonly string[]>,
+): readonly string[] {
+  const [nearest] = [...known]
+    .map(([title, lines]) => ({ title, lines: difference(lines, changes) }))
+    .sort((one, other) => one.lines.length - other.lines.length)
+  if (!nearest || nearest.lines.length > changes.length / 2) return changes
+  const title = changes.find(change => change.startsWith('+ dialog'))
+  const others = nearest.lines.filter(line => !line.includes('+ dialog'))
+  return [
+    `${title}, like ${nearest.title.slice('+ dialog '.length)} but`,
+    ...others.map(line => `    ${line[0]} ${line.slice(3).trim()}`),
+  ]
+}
+
+/** A dialog that closes is gone with all its lines. */
+function withoutClosed(changes: readonly string[]): string[] {
+  let isClosing = false
+  return changes.filter(line => {
+    const isPart = isClosing && line.startsWith('-   ')
+    if (!isPart) isClosing = line.startsWith('- dialog')
+    return !isPart
+  })
+}
+
+interface Step {
+  within: string
+  index: number
+}
+
+/** Presses one control and returns what that did. */
+function press(page: TestPage, { within, index }: Step) {
+  return page.run(
+    async (within, index, menu, dialogs, pageNow) => {
+      const { reading, stage } = globalThis
+      const control = reading.controls(within)[index]
+      if (!control) throw new Error(`Nothing is left of ${within}`)
+      const look = () => ({
+        page: reading.outline(pageNow),
+        layers: reading.outline(`#toasts, ${menu}, ${dialogs}, #paletteLayer`),
+      })
+      const id = () => document.querySelector<HTMLElement>(pageNow)?.dataset.page
+      const before = look()
+      const idBefore = id()
+      stage.sent.splice(0)
+      await stage.act(control)
+      const after = look()
+      const sent = stage.sent.splice(0)
+      const isOther = id() !== idBefore
+      const leaves = sent.findIndex(line => line.startsWith('shell:setPage'))
+      const isNew = (start: string) =>
+        after.layers.some(line => line.startsWith(start) && !before.layers.includes(line))
+      const footer = `${dialogs} > :nth-last-child(1 of .modal:not([data-leaving])) .modal__foot`
+      return {
+        line: control.line,
+        // What the next page asks for is its own matter.
+        sent: isOther ? [...sent.slice(0, leaves), `→ ${await stage.place()}`] : sent,
+        before: isOther ? before.layers : [...before.page, ...before.layers],
+        after: isOther ? after.layers : [...after.page, ...after.layers],
+        opened: isNew('menu') ? menu : isNew('dialog') ? footer : null,
+      }
+    },
+    within,
+    index,
+    MENU,
+    DIALOGS,
+    PAGE,
+  )
+}
+
+/** The lines that only one of them has, in their order. */
+function difference(before: readonly string[], after: readonly string[]): string[] {
+  const common = Array.from({ length: before.length + 1 }, () => new Uint16Array(after.length + 1))
+  for (let a = before.length - 1; a >= 0; a -= 1) {
+    for (let b = after.length - 1; b >= 0; b -= 1) {
+      const row = common[a]
+      const next = common[a + 1]
+      if (!row || !next) continue
+      row[b] = before[a] === after[b] ? (next[b + 1] ?? 0) + 1 : Math.max(next[b] ?? 0, row[b + 1] ?? 0)
+    }
+  }
+  const lines: string[] = []
+  let a = 0
+  let b = 0
+  while (a < before.length || b < after.length) {
+    if (a < before.length && b < after.length && before[a] === after[b]) {
+      a += 1
+      b += 1
+    } else if (
+      b >= after.length ||
+      (a < before.length && (common[a + 1]?.[b] ?? 0) >= (common[a]?.[b + 1] ?? 0))
+    ) {
+      lines.push(`- ${before[a]}`)
+      a += 1
+    } else {
+      lines.push(`+ ${after[b]}`)
+      b += 1
+    }
+  }
+  return lines
+}
+
+/** Runs in the page before its own scripts. */
+function playBackEnd(replies: Readonly<Record<string, unknown>>): void {
+  const listeners = new Map<string, Set<(payload: unknown) => void>>()
+  const sent: string[] = []
+  const on = (channel: string, listener: (payload: unknown) => void) => {
+    const all = listeners.get(channel) ?? new Set()
+    listeners.set(channel, all.add(listener))
+    return () => void all.delete(listener)
+  }
+  const env: BridgeEnvironment = {
+    platform: 'linux',
+    arch: 'x64',
+    shellVersion: '1.0.0',
+    engineVersion: '156.0.1',
+    runtimeVersion: '20.20.2',
+    ready: true,
+  }
+  const invoke = async (channel: string, ...args: unknown[]) => {
+    while (args.length > 0 && args.at(-1) === undefined) args.pop()
+    sent.push([channel, ...args.map(arg => JSON.stringify(arg) ?? 'nothing')].join(' '))
+    const reply: unknown = structuredClone(replies[`${channel} ${args[0]}`] ?? replies[channel] ?? {})
+    if (typeof reply !== 'object' || reply === null) return reply
+    if ('never' in reply) return new Promise(() => {})
+    if ('refusal' in reply) throw Object.assign(new Error(String(reply.refusal)), reply)
+    return reply
+  }
+  Object.assign(globalThis, {
+    pelto: { invoke, on, once: on, offAll: () => {}, getPathForFile: () => null, env, version: 1 },
+    stage: {
+      ...globalThis.stage,
+      sent,
+      push: (channel: string, payload: unknown) => {
+        for (const listener of listeners.get(channel) ?? []) listener(payload)
+      },
+    },
+    // The background only asks it for the name of the graphics card.
+    Worker: class {
+      onmessage = (_: unknown) => {}
+      constructor() {
+        setTimeout(() => this.onmessage({ data: 'A graphics card' }))
+      }
+      terminate() {}
+    },
+  })
+  const matches = matchMedia.bind(globalThis)
+  globalThis.matchMedia = query => matches(query.includes('prefers-reduced-motion') ? 'all' : query)
+  const addListener = EventTarget.prototype.addEventListener
+  EventTarget.prototype.addEventListener = function (type: string, ...rest: [never, never]) {
+    if (type === 'contextmenu' && this instanceof Element) reading.hasMenu(this)
+    addListener.call(this, type, ...rest)
+  }
+  const { error } = console
+  console.error = (...parts) => {
+    sent.push(`! ${parts.map(String).join(' ')}`)
+    error(...parts)
+  }
+  addEventListener('error', ({ message }) => sent.push(`! ${message}`))
+  addEventListener('unhandledrejection', ({ reason }) => sent.push(`! ${reason}`))
+}
+
+/** Runs in the page before its own scripts. */
+function giveHands(): void {
+  const PAGE = '#pageStack > .page:not([data-state="exiting"])'
+  const LAYERS = '#menuLayer, #modalLayer, #paletteLayer'
+  const TYPED = 'Kettu 7'
+  const ANSWER_TIME = 900 // ms: all that answers a click has happened, and no message has gone yet
+  const address: string = '/window/page.js'
+  const launcher = (): Promise<typeof import('#app/renderer/js/main.js')> => import(address)
+  let start = { outline: '', state: '' }
+  let state: ClientState | null = null
+
+  const look = () => reading.outline(`${PAGE}, ${LAYERS}, #toasts`).join('\n')
+  const key = (target: EventTarget, key: string) => {
+    for (const type of ['keydown', 'keyup'])
+      target.dispatchEvent(new KeyboardEvent(type, { key, code: key, bubbles: true, cancelable: true }))
+  }
+  const change = (element: HTMLInputElement | HTMLTextAreaElement) => {
+    if (element instanceof HTMLInputElement && element.type === 'range') {
+      const before = element.value
+      element.stepUp()
+      if (element.value === before) element.stepDown()
+    } else element.value = element.type === 'color' ? '#123456' : element.type === 'number' ? '7' : TYPED
+    element.dispatchEvent(new Event('input', { bubbles: true }))
+  }
+  const leaveFocus = () => document.activeElement instanceof HTMLElement && document.activeElement.blur()
+  const act = async ({ element, action }: Control) => {
+    if (action === 'right-click') {
+      element.dispatchEvent(
+        new MouseEvent('contextmenu', { bubbles: true, cancelable: true, clientX: 99, clientY: 99 }),
+      )
+    } else if (
+      action === 'change' &&
+      (element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement)
+    ) {
+      change(element)
+      await time.pass(ANSWER_TIME)
+      element.dispatchEvent(new Event('change', { bubbles: true }))
+      key(element, 'Enter')
+    } else if (element instanceof HTMLElement) element.click()
+    await time.pass(ANSWER_TIME)
+  }
+  const stage = {
+    act,
+    async begin() {
+      const { store } = await launcher()
+      leaveFocus()
+      state = store.state
+      start = { outline: look(), state: JSON.stringify(state) }
+    },
+    async restore() {
+      const { store, router } = await launcher()
+      for (let tries = 0; tries < 4 && reading.controls(LAYERS).length > 0; tries += 1) {
+        key(document, 'Escape')
+        await time.pass(300)
+      }
+      for (const button of document.querySelectorAll<HTMLElement>('.toast__close')) button.click()
+      const isAsBefore = () => {
+        leaveFocus()
+        return look() === start.outline && JSON.stringify(store.state) === start.state
+      }
+      if (isAsBefore()) return true
+      if (state) store.replace(state)
+      await router.reload()
+      await time.pass(ANSWER_TIME)
+      return isAsBefore()
+    },
+    async place() {
+      const { router } = await launcher()
+      const { id, params = {} } = router.current() ?? {}
+      return Object.keys(params).length > 0 ? `${id} ${JSON.stringify(params)}` : `${id}`
+    },
+  }
+  Object.assign(globalThis, { stage })
+}
