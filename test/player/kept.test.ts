@@ -153,24 +153,19 @@ test('quitting ends the game, and its play time is kept', {
   assert.equal(await until(() => game.signalCode), 'SIGTERM')
 })
 
-test('a change is kept if the player quits right after it, and whoever loses all settings finds the worlds of the last game', async () => {
+test('a change is kept if the player quits right after it, and whoever loses all settings still finds their worlds', async () => {
   const gameDir = join(folder, 'all games')
   mkdirSync(gameDir, { recursive: true })
-  await start({ ...SETUP_DONE, minecraft: { useInstanceGameDir: false, gameDir } })
+  await start({ ...SETUP_DONE, minecraft: { gameDir } })
   const folders = async () => (await launcher.ask('instances:list')).list.map(({ gameDir }) => gameDir)
-  const before = await folders()
-  assert.equal(before[0], gameDir)
-  // Every start of a game leaves this note.
-  writeFileSync(
-    join(dataDir, 'instances', 'pelto-smp', 'last-game.json'),
-    JSON.stringify({ sharedFolder: gameDir }),
-  )
+  await launcher.ask('settings:patch', { minecraft: { useInstanceGameDir: false } })
+  assert.deepEqual(await folders(), [gameDir])
   await launcher.ask('settings:patch', { minecraft: { autoConnect: 'last.example' } })
   await launcher.stop()
   assert.match(readFileSync(join(dataDir, 'settings.json'), 'utf8'), /last\.example/)
   writeFileSync(join(dataDir, 'settings.json'), '')
   await start()
-  assert.deepEqual(await folders(), before)
+  assert.deepEqual(await folders(), [gameDir])
 })
 
 test('a game goes on saving its world if the system closes the window first, as at a logout', {

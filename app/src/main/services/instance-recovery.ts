@@ -65,7 +65,7 @@ export function noteLastGame(game: LastGame): void {
 
 /** What the last game with this mods folder had. It was one of these instances'. */
 export function lastGame(modsFolder: string, ids: readonly string[]): Pick<LastGame, 'mods' | 'hadWorlds'> {
-  const [latest] = latestGames(ids).filter(game => hadMods(game, modsFolder))
+  const [latest] = latestNotes(ids).filter(game => hadMods(game, modsFolder))
   return {
     mods: (listOf(memberOf(latest, 'mods'), readPlayedMod) ?? []).filter(({ file }) => file !== REMOVED),
     hadWorlds: memberOf(latest, 'hadWorlds') === true,
@@ -110,6 +110,14 @@ export function noteGameFolder({ id, gameDirOverride }: InstanceRecord): void {
   changeNote(noteOf(id), { ...note, instance })
 }
 
+/** Call it when the player changes the setting for the shared folder, because they may lose the settings. */
+export function noteSharedFolder(sharedFolder: string | null): void {
+  // In all of them, because each can be deleted.
+  for (const path of foldersIn(paths.instances).map(({ name }) => noteOf(name))) {
+    changeNote(path, { ...fieldsOf(readNote(path)), sharedFolder })
+  }
+}
+
 function changeNote(path: string, note: object): void {
   try {
     const before = statSync(path, { throwIfNoEntry: false })
@@ -129,10 +137,12 @@ function hadMods(game: unknown, modsFolder: string): boolean {
   return noted === modsFolder || (isOurs && noted.endsWith(sep + relative(data, modsFolder)))
 }
 
-/** The setting for the shared folder at the last game; undefined if each instance had its own, or nobody knows. */
+/** The last known setting for the shared folder; undefined if each instance had its own, or nobody knows. */
 export function lastSharedFolder(): string | undefined {
-  const [latest] = latestGames(foldersIn(paths.instances).map(({ name }) => name))
-  const folder = memberOf(latest, 'sharedFolder')
+  const [folder] = latestNotes(foldersIn(paths.instances).map(({ name }) => name))
+    .map(note => memberOf(note, 'sharedFolder'))
+    // Notes about instances that were never played don't say.
+    .filter(folder => folder !== undefined)
   return typeof folder === 'string' ? folder : undefined
 }
 
@@ -166,10 +176,8 @@ function readPlayedMod(value: unknown): PlayedMod | undefined {
     : undefined
 }
 
-function latestGames(ids: readonly string[]): unknown[] {
-  const notes = newestFirst(ids.map(noteOf).filter(path => existsSync(path))).map(readNote)
-  // Others are about instances that were never played.
-  return notes.filter(note => memberOf(note, 'sharedFolder') !== undefined)
+function latestNotes(ids: readonly string[]): unknown[] {
+  return newestFirst(ids.map(noteOf).filter(path => existsSync(path))).map(readNote)
 }
 
 function readNote(path: string): unknown {

@@ -13,7 +13,7 @@ import type {
 import { withoutStrayNumbers } from '../../shared/setting-ranges.js'
 import { logger } from '../util/logger.js'
 import { deepMerge, isHarmless, isPlainObject, keepMatchingTypes } from '../util/objects.js'
-import { lastSharedFolder } from './instance-recovery.js'
+import { lastSharedFolder, noteSharedFolder } from './instance-recovery.js'
 import { JsonStore, type StoreChange, type ValueAt } from './json-store.js'
 import { paths } from './paths.js'
 
@@ -83,10 +83,13 @@ export function init(dataFolder: string): JsonStore<SettingsDocument> {
   logger.setLevel(opened.data.advanced.logLevel)
   opened.on('change', ({ changed, data }) => {
     if (changed.includes('advanced.logLevel')) logger.setLevel(data.advanced.logLevel)
-    if (changed.includes('minecraft.useInstanceGameDir')) noteSharedFolder(opened)
+    if (!changed.includes('minecraft.useInstanceGameDir')) return
+    placeSharedFolder(opened)
+    const { useInstanceGameDir, gameDir } = opened.data.minecraft
+    noteSharedFolder(useInstanceGameDir ? null : gameDir)
   })
   updateServiceAddress(opened)
-  noteSharedFolder(opened)
+  placeSharedFolder(opened)
   return opened
 }
 
@@ -249,7 +252,7 @@ function cleaned(partial: SettingsPatch): SettingsPatch {
  * earlier launchers don't find the worlds without it if a new version fails. They have stored such paths themselves,
  * without the separator at the end, and may have played there since the data was copied.
  */
-function noteSharedFolder(settings: JsonStore<SettingsDocument>): void {
+function placeSharedFolder(settings: JsonStore<SettingsDocument>): void {
   const { gameDir, useInstanceGameDir } = settings.data.minecraft
   // The data may come from Windows.
   const isShared = win32.basename(gameDir) === basename(paths.sharedGame)

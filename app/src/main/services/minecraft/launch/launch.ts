@@ -231,13 +231,15 @@ async function start(spec: LaunchSpec, request: LaunchRequest, loader: LoaderRes
   }
   check()
   if (!(await instances.areSaved())) throw new Error(UNSAVED)
+  // Listed first: a mod that goes now would otherwise be neither asked about nor noted.
+  const needed = await neededMods(instanceId)
   const risks = await refuseRisks(spec, request, loader && !loader.ok ? loader.reason : null)
   const { useInstanceGameDir, gameDir } = settings.all().minecraft
   const lastGame = {
     instance,
     sharedFolder: useInstanceGameDir ? null : gameDir,
     modsFolder: instances.modsPath(instanceId),
-    mods: await neededMods(instanceId),
+    mods: needed,
     hadWorlds: worldsIn(instances.gamePath(instanceId)).length > 0,
     risks,
   }
