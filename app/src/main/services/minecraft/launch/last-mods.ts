@@ -56,7 +56,7 @@ export async function missingMods(instanceId: string): Promise<string[]> {
       .filter(mod => !older.includes(mod))
       .some(
         mod =>
-          forms.includes(mod.fileName) ||
+          (forms.includes(mod.fileName) && !isAnother(mod, id)) ||
           (isLoaded(mod) && (mod.modId === id || mod.provides?.includes(id) === true)),
       )
     if (isThere) return []
@@ -68,6 +68,11 @@ export async function missingMods(instanceId: string): Promise<string[]> {
 /** The loader reads no other spelling of the ending. */
 function isLoaded({ enabled, fileName }: ListedMod): boolean {
   return enabled && fileName.endsWith('.jar')
+}
+
+/** Whether this file has become another mod, although it may have kept its name. */
+function isAnother({ enabled, modId }: ListedMod, id: string): boolean {
+  return enabled && Boolean(modId && id) && modId !== id
 }
 
 function isOlder(mod: ListedMod, version: string): boolean {
