@@ -239,8 +239,10 @@ test('if Fabric can’t be asked, a loader that another instance uses serves, bu
   assert.equal((await fabric.installFabric(other, { hurry: true })).profile, profile)
   assert.equal(fabric.status(instance(other)).ready, true)
 
-  writeFileSync(fabric.profilePath(other, profile), '')
-  assert.equal(fabric.plan(instance(other)).needed, true)
+  for (const damaged of ['', '{"inheritsFrom":"1.21.11"}']) {
+    writeFileSync(fabric.profilePath(other, profile), damaged)
+    assert.equal(fabric.plan(instance(other)).needed, true)
+  }
   writeFileSync(join(paths.libraries, 'net/fabricmc/fabric-loader/0.19.1/fabric-loader-0.19.1.jar'), '')
   await assert.rejects(
     fabric.installFabric(other, { hurry: true }),

@@ -12,7 +12,7 @@ import type {
 import { codeOf, messageOf } from '../../../util/errors.js'
 import { makeFolder, writeWhole } from '../../../util/files.js'
 import { isHeld } from '../../../util/held.js'
-import { fieldsOf, parseJson } from '../../../util/json.js'
+import { memberOf, parseJson, textOf } from '../../../util/json.js'
 import { logger } from '../../../util/logger.js'
 import * as instances from '../../instances.js'
 import { searchAround } from '../../mod-bisect.js'
@@ -147,11 +147,13 @@ export async function installFabric(
   }
 }
 
-/** A profile that is damaged, for example after a power cut, counts as missing. */
+/** A profile that is damaged, for example after a power cut, counts as missing. Without its class, no mod would load. */
 function hasProfile({ id, loader }: InstanceRecord): boolean {
   if (!loader?.profile) return false
   try {
-    return fieldsOf(parseJson(readFileSync(profilePath(id, loader.profile)))) !== undefined
+    return (
+      textOf(memberOf(parseJson(readFileSync(profilePath(id, loader.profile))), 'mainClass')) !== undefined
+    )
   } catch (error) {
     return isHeld(error)
   }
