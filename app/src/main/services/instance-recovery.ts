@@ -112,10 +112,8 @@ export function noteGameFolder({ id, gameDirOverride }: InstanceRecord): void {
 
 /** Call it when the player changes the setting for the shared folder, because they may lose the settings. */
 export function noteSharedFolder(sharedFolder: string | null): void {
-  // In all of them, because each can be deleted.
-  for (const path of foldersIn(paths.instances).map(({ name }) => noteOf(name))) {
-    changeNote(path, { ...fieldsOf(readNote(path)), sharedFolder })
-  }
+  const [latest] = newestFirst(foldersIn(paths.instances).map(({ name }) => noteOf(name)))
+  if (latest !== undefined) changeNote(latest, { ...fieldsOf(readNote(latest)), sharedFolder })
 }
 
 function changeNote(path: string, note: object): void {
