@@ -187,6 +187,24 @@ describe('a running game', () => {
     assert.deepEqual([end.signal, end.crashed, end.killed], ['SIGKILL', false, false])
   })
 
+  it('that still saves its world is only killed afterwards', { skip: noSignals }, async () => {
+    const world = join(folder, 'saves', 'Home')
+    mkdirSync(join(world, 'region'), { recursive: true })
+    for (const name of ['level.dat', 'session.lock']) writeFileSync(join(world, name), '')
+    order(folder, 'ignore-stop', 'out Saving', 'wait 60000')
+    await startGame(describeStart())
+    while (!liveText().includes('Saving')) await sleep(10)
+    launch.kill()
+    const end = ending()
+    for (let chunk = 0; chunk < 60; chunk += 1) {
+      writeFileSync(join(world, 'region', 'r.0.0.mca'), String(chunk))
+      await sleep(100)
+      assert.ok(launch.status().running, `it had saved ${chunk} chunks`)
+    }
+    assert.equal((await end).signal, 'SIGKILL')
+    remove(join(folder, 'saves'))
+  })
+
   it("that the system kills when memory runs out doesn't count as stopped by the player", {
     skip: noSignals,
   }, async () => {
@@ -239,9 +257,13 @@ describe('a running game', () => {
     assert.equal(instances.get(id)?.launchCount, 3)
   })
 
-  it('has no console window on Windows, and ends there with all its child processes', async () => {
+  it('has no console window on Windows, and may save its world there, too', async t => {
     const folderOfJava = join(root, 'windows')
-    mkdirSync(folderOfJava)
+    mkdirSync(join(folderOfJava, 'System32'), { recursive: true })
+    const taskkill = '#!/bin/sh\ncase "$*" in */F*) kill -KILL $2;; *) kill -TERM $2;; esac'
+    writeExecutable(join(folderOfJava, 'System32', 'taskkill.exe'), taskkill)
+    process.env.SystemRoot = folderOfJava
+    t.after(() => delete process.env.SystemRoot)
     const path = writeExecutable(join(folderOfJava, 'java.exe'), '#!/bin/sh\nexit 1')
     writeExecutable(join(folderOfJava, 'javaw.exe'), game.javaProgram('21.0.7'))
     await onMachine('win32', 'x64', async () => {
@@ -251,7 +273,8 @@ describe('a running game', () => {
       await startGame(spec)
       await howStarted(folder)
       launch.kill()
-      assert.equal((await ending()).crashed, false)
+      const { crashed, signal } = await ending()
+      assert.deepEqual([crashed, signal === 'SIGKILL'], [false, false])
     })
   })
 

@@ -30,6 +30,7 @@ import { GameOutput } from './game-output.js'
 import { emitLaunchEvent } from './launch-events.js'
 import { forgetGame, hasEnded, identityOf, type NotedGame, notedGame, noteGame } from './launch-notes.js'
 import { cleanLogs } from './log-cleaning.js'
+import { QUIET_MS, untilSaved } from './world-saving.js'
 
 interface RunningGame extends NotedGame {
   /** Undefined for a game that an earlier launcher started. */
@@ -219,33 +220,47 @@ export function runningGame(): RunningGameStatus | undefined {
   }
 }
 
-/** Asks the game to end, and forces it after four seconds. */
+/** Asks the game to end, and forces it after four seconds, or once it has saved its world. */
 export function kill(): KillResult {
   if (!running) return { killed: false, reason: 'No game is running.' }
   const game = running
-  const { child, pid, stopRequested } = game
+  const { pid, stopRequested, folder = instances.gamePath(game.instanceId) } = game
   // If the game has just crashed by itself, this must still count as a crash.
-  game.stopRequested ||= !child || (child.exitCode === null && child.signalCode === null)
-  if (process.platform === 'win32') {
-    execFile(
-      system.windowsProgram('taskkill'),
-      ['/PID', String(pid), '/T', '/F'],
-      { windowsHide: true },
-      error => {
-        if (error) send(game, 'SIGTERM')
-      },
-    )
-  } else {
-    send(game, 'SIGTERM')
-    if (!stopRequested) {
-      const timer = setTimeout(() => send(game, 'SIGKILL'), FORCED_END_MS)
-      game.ended.then(() => clearTimeout(timer))
-    }
+  game.stopRequested ||= !hasExited(game)
+  if (!stopRequested) {
+    const timer = setTimeout(async () => {
+      await untilSaved(folder)
+      await force(game)
+    }, FORCED_END_MS - QUIET_MS)
+    game.ended.then(() => clearTimeout(timer))
   }
+  // Like a click on the cross of its window. Every signal would end the game before it has saved its world.
+  if (process.platform === 'win32') runTaskkill(game).catch(() => force(game))
+  else send(game, 'SIGTERM')
   return { killed: true, pid }
 }
 
-/** Call it on exit. Counts the play time first, because the launcher may exit before the game does. */
+async function force(game: RunningGame): Promise<void> {
+  // Another program may have got its id.
+  if (hasExited(game) || (!game.child && (await hasEnded(game)))) return
+  if (process.platform === 'win32') await runTaskkill(game, '/T', '/F').catch(() => send(game, 'SIGTERM'))
+  else send(game, 'SIGKILL')
+}
+
+/** False if nobody can tell, as with the game of an earlier launcher. */
+function hasExited({ child }: RunningGame): boolean {
+  return child !== undefined && (child.exitCode !== null || child.signalCode !== null)
+}
+
+/** Rejects if the game has no window yet that could be closed. */
+async function runTaskkill({ pid }: RunningGame, ...options: string[]): Promise<void> {
+  await run(system.windowsProgram('taskkill'), ['/PID', String(pid), ...options], { windowsHide: true })
+}
+
+/**
+ * Call it on exit. Counts the play time first, because the launcher may exit before the game does: a game that still
+ * saves its world goes on without it.
+ */
 export async function endGame(): Promise<void> {
   const game = running
   if (!game) return
