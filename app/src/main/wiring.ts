@@ -79,7 +79,7 @@ export function wire(): void {
   void launch.untoldCrash().then(crash => crash && tellCrash(crash))
   autostart.onRefused(toasts.warnOfAutostart)
   stats.setSources(() => ({
-    instances: instances.list().length,
+    instances: instances.count(),
     servers: servers.list().length,
     scans: scanner.history().scans.length,
   }))

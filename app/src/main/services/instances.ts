@@ -181,6 +181,11 @@ export function list(): InstanceView[] {
   )
 }
 
+/** Takes no time, unlike the list itself. */
+export function count(): number {
+  return records().length
+}
+
 /** The list, with the ids of the selected and the last played instance. */
 export function listing(): InstanceList {
   return { list: list(), selectedId: selected()?.id ?? null, lastPlayedId: lastPlayed()?.id ?? null }
