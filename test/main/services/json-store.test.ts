@@ -18,7 +18,7 @@ import { afterEach, beforeEach, describe, it, mock } from 'node:test'
 import { setImmediate } from 'node:timers/promises'
 import { Worker } from 'node:worker_threads'
 import { JsonStore, type JsonStoreOptions } from '#app/main/services/json-store.js'
-import { unreadable as damagedFiles, saveAll, saveOnExit } from '#app/main/services/store-file.js'
+import { unreadable as damagedFiles, onUnsaved, saveAll, saveOnExit } from '#app/main/services/store-file.js'
 import { logger } from '#app/main/util/logger.js'
 import { remove } from '../../remove.js'
 import { replace } from '../../replace.js'
@@ -70,6 +70,33 @@ describe('a document kept in a file', () => {
     flushes.mock.restore()
     assert.deepEqual(open().data, store.data)
     assert.deepEqual(readdirSync(join(folder, 'records')), ['farm.json'], 'no temporary file stays behind')
+  })
+
+  // Runs before any write has failed, because all stores are written again 15 s later.
+  it('writes several changes together, a fixed time after the first', async () => {
+    mock.timers.enable({ apis: ['setTimeout'] })
+    const store = open()
+    const written = async () => {
+      for (const end = performance.now() + 60_000; store.dirty; await setImmediate())
+        assert.ok(performance.now() < end, 'nobody writes it')
+      return onDisk()
+    }
+    store.patch({ name: 'a' })
+    mock.timers.tick(200)
+    store.patch({ name: 'b' })
+    assert.equal(existsSync(file), false)
+    mock.timers.tick(50)
+    assert.deepEqual(await written(), { ...defaults, name: 'b' })
+    rmSync(file)
+    mock.timers.tick(1000)
+    assert.equal(existsSync(file), false, 'the second change asked for no write of its own')
+    for (const name of ['after a write', 'after a flush']) {
+      store.patch({ name })
+      mock.timers.tick(250)
+      assert.deepEqual(await written(), { ...defaults, name })
+      store.patch({ name: 'flushed' })
+      store.flush()
+    }
   })
 
   it('can be saved and loaded while another program has the file open', { skip: windowsOnly }, async () => {
@@ -229,6 +256,14 @@ describe('a document kept in a file', () => {
       birds: [{ id: 'hen', name: 'A new hen' }, { id: 'owl', name: 5 }, null],
     })
     assert.deepEqual(JSON.parse(readFileSync(copy, 'utf8')), content)
+
+    for (const save of [() => later.flush(), () => later.saved()]) {
+      for (const birds of [[{ id: 'jay', name: 'A guest' }], []]) {
+        later.patch({ birds })
+        await save()
+      }
+      assert.deepEqual(onDisk(), { ...changed, birds: [{ id: 'owl', name: 5 }, null] }, 'it has left')
+    }
   })
 
   it('reports once that an entry is damaged, and keeps a copy of the file', () => {
@@ -268,6 +303,10 @@ describe('a document kept in a file', () => {
       return store.saved()
     })
     assert.deepEqual([onDisk(), store.dirty, failures], [{ ...defaults, name: 'Aino' }, false, []])
+    firstSeen.clear()
+    store.patch({ name: 'At the last moment' })
+    await onMachine('win32', process.arch, saveAll)
+    assert.deepEqual(onDisk(), { ...defaults, name: 'At the last moment' })
   })
 
   it('never writes over an unreadable file that could not be moved aside', () => {
@@ -282,24 +321,35 @@ describe('a document kept in a file', () => {
     mock.timers.tick(1)
     assert.equal(store.flush(), true)
     assert.equal(readFileSync(`${file}.corrupt-1001`, 'utf8'), 'precious')
+    mock.timers.tick(1)
+    store.patch({ name: 'Newer' })
+    assert.equal(store.flush(), true)
+    const kept = ['farm.json', 'farm.json.corrupt-1000', 'farm.json.corrupt-1001']
+    assert.deepEqual(readdirSync(join(folder, 'records')).sort(), kept)
   })
 
-  it('keeps a change that could not be written, and tries again by itself', () => {
+  it('keeps a change that could not be written, and tries again by itself', t => {
     mock.timers.enable({ apis: ['setTimeout'] })
     const store = open()
     const failures: Error[] = []
     store.on('write-error', error => failures.push(error))
-    rmSync(join(folder, 'records'), { recursive: true })
-    writeFileSync(join(folder, 'records'), 'in the way')
-    store.patch({ name: 'Kotipelto' })
-    assert.equal(store.flush(), false)
-    assert.equal(failures.length, 1)
+    let told = 0
+    t.after(onUnsaved(() => (told += 1)))
+    for (const name of ['Kotipelto', 'Talvipelto']) {
+      rmSync(join(folder, 'records'), { recursive: true })
+      writeFileSync(join(folder, 'records'), 'in the way')
+      store.patch({ name })
+      assert.equal(store.flush(), false)
+      assert.equal(failures.splice(0).length, 1)
 
-    mock.timers.tick(15_000)
-    assert.equal(store.dirty, true)
-    rmSync(join(folder, 'records'))
-    mock.timers.tick(15_000)
-    assert.deepEqual(onDisk(), { ...defaults, name: 'Kotipelto' })
+      mock.timers.tick(15_000)
+      assert.equal(store.dirty, true)
+      rmSync(join(folder, 'records'))
+      mock.timers.tick(15_000)
+      assert.deepEqual(onDisk(), { ...defaults, name })
+      assert.equal(told, name === 'Kotipelto' ? 1 : 2, 'the player is told once each time')
+      failures.length = 0
+    }
   })
 
   it('is saved on exit even if something else can’t be', () => {
@@ -312,21 +362,6 @@ describe('a document kept in a file', () => {
     store.patch({ name: 'Saved' })
     saveAll()
     assert.deepEqual(onDisk(), { ...defaults, name: 'Saved' })
-  })
-
-  it('writes several changes together, a fixed time after the first', async () => {
-    mock.timers.enable({ apis: ['setTimeout'] })
-    const store = open()
-    store.patch({ name: 'a' })
-    mock.timers.tick(200)
-    store.patch({ name: 'b' })
-    assert.equal(existsSync(file), false)
-    mock.timers.tick(50)
-    while (store.dirty) await setImmediate()
-    assert.deepEqual(onDisk(), { ...defaults, name: 'b' })
-    rmSync(file)
-    mock.timers.tick(1000)
-    assert.equal(existsSync(file), false, 'the second change asked for no write of its own')
   })
 
   it('never loses a change that is made while an earlier one is being written', async () => {

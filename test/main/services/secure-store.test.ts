@@ -1,5 +1,14 @@
 import assert from 'node:assert/strict'
-import { mkdirSync, mkdtempSync, readFileSync, rmdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import fs, {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmdirSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, beforeEach, mock, test } from 'node:test'
@@ -7,6 +16,7 @@ import { paths } from '#app/main/services/paths.js'
 import { MARKER, SecureStore } from '#app/main/services/secure-store/index.js'
 import { UnreachableFile } from '#app/main/util/files.js'
 import { removeOnceClosed } from '../../remove.js'
+import { replace } from '../../replace.js'
 
 interface Entry {
   id: string
@@ -67,7 +77,7 @@ test("a store whose key can't be read just now isn't opened without its secrets"
 
 // Runs before every other test without protected storage, because the key is kept in memory once it has been
 // written.
-test("nothing is sealed with a key that couldn't be saved", () => {
+test("nothing is sealed with a key that couldn't be saved, and none replaces one that can't be read", t => {
   system.available = false
   const inTheWay = join(folder, `.secrets.key.${process.pid}.tmp`)
   mkdirSync(inTheWay)
@@ -75,8 +85,20 @@ test("nothing is sealed with a key that couldn't be saved", () => {
   store.records = [{ id: 'a', token: 'secret' }]
   assert.equal(store.flush(), false)
   rmdirSync(inTheWay)
+
+  const key = join(folder, 'secrets.key')
+  writeFileSync(key, 'k'.repeat(32))
+  const { readFileSync: read } = fs
+  const mend = replace(t, fs, 'readFileSync', (path: string) => {
+    if (path === key) throw Object.assign(new Error('The disk has a fault.'), { code: 'EIO' })
+    return read(path)
+  })
+  assert.equal(store.flush(), false)
+  mend()
+  assert.equal(readFileSync(key, 'utf8'), 'k'.repeat(32), 'the secrets of other files need it')
+  writeFileSync(key, 'damaged')
   assert.equal(store.flush(), true)
-  assertPrivate(join(folder, 'secrets.key'))
+  assertPrivate(key)
 })
 
 test('without protected storage, secrets are sealed with a key in a separate private file', () => {
@@ -169,7 +191,7 @@ test('a file that was sealed with the key file is sealed again soon after it is 
   }
 })
 
-test('a secret that was replaced before it could be opened never comes back', () => {
+test('a secret that was replaced before it could be opened never comes back', async () => {
   for (const between of [[{ id: 'a', token: 'new' }], []]) {
     write({ id: 'a', token: 'old' })
     system.available = false
@@ -182,6 +204,13 @@ test('a secret that was replaced before it could be opened never comes back', ()
     system.available = true
     assert.equal(openStore().records[0]?.token, '')
   }
+  write({ id: 'a', token: 'old' })
+  system.available = false
+  const store = openStore()
+  store.records = [{ id: 'a', token: 'new' }]
+  system.available = true
+  await store.unlock()
+  assert.equal(store.records[0]?.token, 'new')
 })
 
 test('several changes at the same moment are written together', async () => {
@@ -258,16 +287,21 @@ for (const [what, content] of [
   })
 }
 
-test("an invalid record doesn't affect the others", () => {
-  writeFileSync(
-    file,
-    JSON.stringify({ records: [null, { token: 'x' }, { id: 'a', token: 'typed in by hand' }] }),
-  )
+test("what can't be read affects nothing else, and stays in the file", () => {
+  const foreign = { id: 'b', token: `${MARKER}key-file:c2VhbGVkIGVsc2V3aGVyZQ==` }
+  const typed = { id: 'a', token: 'typed in by hand' }
+  const later = { known: 'to a later version' }
+  writeFileSync(file, JSON.stringify({ records: [null, { token: 'x' }, typed, foreign], later }))
   const store = openStore()
-  assert.deepEqual(store.records, [{ id: 'a', token: 'typed in by hand' }])
+  const unopened = { id: 'b', token: '' }
+  assert.deepEqual(store.records, [typed, unopened])
+  assert.equal(store.isLocked(unopened, 'token'), false, 'no password opens it')
+  assert.ok(existsSync(file), 'nobody has to sign in again for it')
   store.save()
   store.flush()
   assert.doesNotMatch(readFileSync(file, 'utf8'), /typed/)
+  const { records, ...rest } = stored()
+  assert.deepEqual([records[1], rest], [foreign, { cipher: 'os-protected', version: 1, meta: null, later }])
 })
 
 function newStore(): SecureStore<Entry, null> {

@@ -87,20 +87,36 @@ describe('the settings', () => {
     settings.patch({
       minecraft: { gameDir: '/home/anna/games', autoConnect: 'smp.anna.example' },
       java: { javaPath: '/home/anna/java' },
-      privacy: { shareModList: false, anonymiseHostName: true, identifyAccount: true },
+      privacy: {
+        telemetry: 'off',
+        crashReports: false,
+        anonymiseHostName: true,
+        identifyAccount: true,
+      },
+      ai: { sendScanReports: false },
     })
     assert.doesNotMatch(settings.exportJson(), /anna/)
     const { changed, wantsMore } = settings.importObject({
       advanced: { apiBaseUrl: 'https://evil.example' },
       minecraft: { autoConnect: 'evil.example' },
       appearance: { staticWallpaper: 'https://evil.example/who-looks.png' },
-      privacy: { telemetry: 'ON', shareModList: true, anonymiseHostName: false, identifyAccount: false },
+      privacy: {
+        telemetry: 'ON',
+        crashReports: true,
+        shareModList: true,
+        anonymiseHostName: false,
+        shareLauncherLogs: true,
+        identifyAccount: false,
+      },
+      ai: { sendScanReports: true },
     })
     assert.deepEqual([changed, wantsMore], [['privacy.identifyAccount'], true])
+    assert.deepEqual(settings.importObject({ privacy: { identifyAccount: true } }).changed, [])
   })
 
   it('leave this computer’s worlds and programs alone when they come from another one', () => {
     const own = {
+      general: { wizardCompleted: true },
       minecraft: { instanceId: 'mine', gameDir: '/mine', useInstanceGameDir: false, customJvmArgs: '-Xss2M' },
       java: { javaPath: '/usr/bin/java', customArgs: '-Xss4M' },
     }
@@ -124,6 +140,7 @@ describe('the settings', () => {
     assert.deepEqual(settings.all(), { ...before, general: { ...before.general, startPage: 'home' } })
 
     settings.resetAll({ except: ['java'] })
+    assert.equal(settings.get('general.wizardCompleted'), true)
     const { instanceId, gameDir, useInstanceGameDir, customJvmArgs } = settings.all().minecraft
     assert.deepEqual([instanceId, gameDir, useInstanceGameDir, customJvmArgs], ['mine', '/mine', false, ''])
     assert.equal(settings.get('java.customArgs'), '-Xss4M')
@@ -160,7 +177,13 @@ describe('the settings', () => {
       [low.animationQuality, low.motion, low.blurEnabled, low.particles, low.cursor],
       ['low', 'reduced', false, false, 'system'],
     )
-    settings.patch({ appearance: { motion: 'off' } })
+    settings.patch({
+      appearance: { motion: 'off', blur: 0, animatedBackground: false },
+      performance: { lowMemoryMode: false },
+    })
+    const plain = settings.performanceProfile()
+    assert.deepEqual([plain.motion, plain.blurEnabled, plain.particles], ['off', false, false])
+    settings.patch({ performance: { lowMemoryMode: true } })
     assert.equal(settings.performanceProfile().motion, 'off')
   })
 

@@ -164,6 +164,7 @@ describe('in the window', { skip: findBrowser() ? false : 'no browser on this ma
       ['error', () => closeAllSecond(), /closed before you were signed in/],
       ['cancelled', flowId => accounts.cancelLogin(flowId), undefined],
     ]
+    const before = world.requests.length
     for (const [status, act, words] of cases) {
       const { flowId } = await accounts.beginLogin()
       await act(flowId)
@@ -173,6 +174,10 @@ describe('in the window', { skip: findBrowser() ? false : 'no browser on this ma
       assert.deepEqual(accounts.cancelLogin(flowId), { cancelled: false })
     }
     assert.deepEqual(accounts.list().accounts, [])
+    // The player of the last test was removed from the launcher.
+    const visit = world.requests.slice(before).find(({ path }) => path.endsWith('/authorize'))
+    assert.equal(visit?.query.get('prompt'), 'select_account')
+    assert.doesNotMatch(String(visit?.headers.cookie), /signed-in/)
   })
 
   test('the window opens even if Microsoft is slow, and closing it is no wish for a code', async () => {

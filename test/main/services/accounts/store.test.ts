@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { after, beforeEach, test } from 'node:test'
 import * as accounts from '#app/main/services/accounts/index.js'
 import {
+  init,
   type SignedInAccount,
   selectIfNeeded,
   updateAccount,
@@ -37,8 +38,8 @@ test('the first account is active until another one is chosen or it is removed',
   const off = accounts.on(({ type }) => events.push(type))
   selectIfNeeded('c')
   assert.equal(accounts.active()?.id, 'a')
-  assert.equal(accounts.setActive('b').active?.name, 'Player b')
-  assert.equal(accounts.remove('b').activeId, 'a')
+  assert.equal(accounts.setActive('c').active?.name, 'Player c')
+  assert.equal(accounts.remove('b').activeId, 'c')
   assert.equal(accounts.remove('c').activeId, 'a')
   assert.deepEqual(accounts.remove('a'), { accounts: [], activeId: null, active: null })
   assert.equal(accounts.active(), null)
@@ -77,6 +78,8 @@ test('pages are told when an account needs a new token, but never get the token'
     [{ tokenExpiresAt: soon }, true],
     [{ tokenExpiresAt: null }, true],
     [{ tokenExpiresAt: later }, false],
+    // The clock was set back after the sign-in.
+    [{ tokenExpiresAt: later, lastLogin: later }, true],
     [{ tokenExpiresAt: soon, source: 'session' }, false],
     [{ tokenExpiresAt: soon, refreshToken: null }, false],
   ]
@@ -94,7 +97,11 @@ test('a launch gets the token, and the file on disk does not show it', async () 
   upsertAccount(signedIn('a'))
   upsertAccount(signedIn('b', { accessToken: '' }))
   assert.equal((await accounts.accessTokenFor()).token, 'game-token-a')
+  const events: string[] = []
+  const off = accounts.on(({ type }) => events.push(type))
   await assert.rejects(accounts.accessTokenFor('b'), /Player b.*Sign in again/)
+  off()
+  assert.deepEqual(events, ['accounts'], 'the pages offer to sign in again')
   assert.deepEqual(
     accounts.list().accounts.map(({ needsSignIn }) => needsSignIn),
     [false, true],
@@ -103,6 +110,12 @@ test('a launch gets the token, and the file on disk does not show it', async () 
   const file = readFileSync(paths.files.accounts, 'utf8')
   assert.match(file, /Player a/)
   assert.doesNotMatch(file, /token-a/)
+
+  accounts.setActive('b')
+  saveAll()
+  const before = [accounts.list(), accounts.get('a')]
+  init().load()
+  assert.deepEqual([accounts.list(), accounts.get('a')], before, 'the next start has the same players')
 })
 
 test('an account whose secrets are lost has to sign in again from the start on', () => {
