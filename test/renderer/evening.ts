@@ -3,10 +3,14 @@
  * can be seen.
  */
 import { INITIAL_STATE } from '#app/main/page/initial-state.js'
-import { visibleSettingsSections } from '#app/shared/defaults.js'
+import { SETTINGS_DEFAULTS, visibleSettingsSections } from '#app/shared/defaults.js'
+import { LIMITS } from '#app/shared/limits.js'
 import type { PublicAccount } from '#app/shared/records/accounts.js'
 import type { InstanceView } from '#app/shared/records/instances.js'
+import type { JavaInstallation } from '#app/shared/records/java.js'
+import type { BrandStatus, ReleaseOption, ReleaseSummary } from '#app/shared/records/server-mods.js'
 import type { ShellState } from '#app/shared/records/shell.js'
+import type { BadgeRow } from '#app/shared/records/stats.js'
 import type { VersionEntry } from '#app/shared/records/versions.js'
 import type { Replies } from './shown.js'
 
@@ -132,6 +136,70 @@ const session = (instanceId: string, hoursAgo: number, minutes: number) => ({
   reason: 'exited' as const,
 })
 
+const BADGE: BadgeRow = {
+  id: 'first',
+  icon: 'play',
+  label: 'First steps',
+  blurb: 'Started the game',
+  stat: 'launches',
+  goal: 1,
+  kind: 'count',
+  unit: 'launch',
+  unitPlural: 'launches',
+  tone: 'count',
+  state: 'unlocked',
+  unlockedAt: NOW - 12 * DAY,
+  value: 45,
+  progress: 1,
+  remaining: 0,
+  season: null,
+  seen: true,
+  share: null,
+}
+const LOCKED: BadgeRow = { ...BADGE, state: 'locked', unlockedAt: null }
+const BADGES: BadgeRow[] = [
+  BADGE,
+  {
+    ...LOCKED,
+    id: 'hours',
+    icon: 'clock',
+    label: 'Hundred hours',
+    blurb: 'Played for 100 hours',
+    kind: 'time',
+    tone: 'time',
+    goal: 100 * HOUR,
+    value: 46 * HOUR,
+    progress: 0.46,
+    remaining: 54 * HOUR,
+  },
+  {
+    ...LOCKED,
+    id: 'days',
+    icon: 'flame',
+    label: 'Two weeks',
+    blurb: 'Played on 14 days in a row',
+    kind: 'days',
+    tone: 'days',
+    unit: 'day',
+    unitPlural: 'days',
+    goal: 14,
+    value: 11,
+    progress: 11 / 14,
+    remaining: 3,
+  },
+  {
+    ...LOCKED,
+    id: 'secret',
+    icon: 'key',
+    label: 'Secret',
+    blurb: '',
+    state: 'secret',
+    tone: 'secret',
+    kind: null,
+    goal: null,
+  },
+]
+
 export const EVENING: ShellState = {
   ...INITIAL_STATE,
   app: { name: 'PeltoLauncher', version: '1.4.2', platform: 'linux', isDev: false },
@@ -139,6 +207,7 @@ export const EVENING: ShellState = {
   accounts: { accounts: ACCOUNTS, activeId: 'aino', active: ACCOUNT },
   stats: {
     ...INITIAL_STATE.stats,
+    badges: BADGES,
     firstSeen: NOW - 90 * DAY,
     daysSinceInstall: 90,
     launches: 45,
@@ -156,6 +225,7 @@ export const EVENING: ShellState = {
     sessions: [session('kotipelto', 3, 75), session('redstone', 26, 95), session('gone', 50, 180)],
   },
   mods: { instanceId: 'kotipelto', count: 12, bytes: 34_000_000, stats: { count: 12 } },
+  badges: BADGES,
   servers: { count: 4, favourites: 1 },
   sections: visibleSettingsSections(false),
   api: { base: 'https://launcher.pelto.example' },
@@ -177,12 +247,94 @@ const VERSIONS: VersionEntry[] = [
   version('b1.7.3', 'old_beta', '2011-07-08'),
 ]
 
+const release = (id: string, fileName: string): ReleaseSummary => ({
+  id,
+  fileName,
+  channel: null,
+  note: null,
+  uploadedAt: null,
+  mcVersions: ['1.21.11'],
+  source: 'release',
+})
+const option = (id: string, fileName: string, active: boolean): ReleaseOption => ({
+  id,
+  fileName,
+  channel: null,
+  note: null,
+  uploadedAt: null,
+  retiredAt: null,
+  active,
+  local: !active,
+})
+const JAVA: JavaInstallation = {
+  path: '/usr/lib/jvm/21/bin/java',
+  version: '21.0.9',
+  major: 21,
+  vendor: 'Debian',
+  arch: '64-bit',
+  bundled: false,
+  source: 'Long-term support',
+}
+const SERVER_MODS: BrandStatus = {
+  mods: { disabled: false, forcedOff: false, reason: null, since: null, payload: [] },
+  payloads: {
+    refreshedAt: NOW - 5 * HOUR,
+    available: true,
+    cachedJars: 3,
+    mods: [
+      {
+        modId: 'pelto-brand',
+        label: 'Pelto Brand',
+        pinned: null,
+        current: release('brand-9', 'pelto-brand-1.9.jar'),
+        options: [
+          option('brand-9', 'pelto-brand-1.9.jar', true),
+          option('brand-8', 'pelto-brand-1.8.jar', false),
+        ],
+      },
+      {
+        modId: 'pelto-quests',
+        label: 'Pelto Quests',
+        pinned: 'quests-3',
+        current: release('quests-3', 'pelto-quests-0.3.jar'),
+        options: [
+          option('quests-4', 'pelto-quests-0.4.jar', true),
+          option('quests-3', 'pelto-quests-0.3.jar', false),
+        ],
+      },
+    ],
+  },
+}
+
 /** What the back end answers if all goes well. */
 export const REPLIES: Replies = {
+  'app:info': {
+    name: 'PeltoLauncher',
+    version: '1.4.2',
+    totalMemoryMb: 16384,
+    freeMemoryMb: 9000,
+    cpu: 'Aurora 5',
+    cpuCount: 6,
+    os: 'Debian 13',
+    arch: 'x64',
+    platform: 'linux',
+    hostname: 'tupa',
+    dataDir: '/data',
+    instanceDir: '/games',
+    launcherId: 'pelto-4711',
+    discordInvite: 'https://discord.example/pelto',
+    packaged: true,
+    isDev: false,
+    limits: LIMITS,
+  },
   'app:openExternal': { opened: true, url: '' },
   'accounts:list': EVENING.accounts,
   'accounts:remove': EVENING.accounts,
   'accounts:setActive': EVENING.accounts,
+  'brand:pin': SERVER_MODS,
+  'brand:refresh': { ...SERVER_MODS, refresh: { ok: true, manifest: { mods: {} }, fetched: [] } },
+  'brand:setEnabled': SERVER_MODS,
+  'brand:status': SERVER_MODS,
   'diag:cacheSize': {
     cache: 110_000_000,
     meta: 4_000_000,
@@ -216,6 +368,18 @@ export const REPLIES: Replies = {
   'instances:update': { instance: INSTANCES[0], list: INSTANCES },
   'instances:update redstone': { instance: INSTANCES[1], list: INSTANCES },
   'instances:update empty': { instance: INSTANCES[2], list: INSTANCES },
+  'java:browse': { java: { ...JAVA, path: '/opt/java/bin/java', version: '25.0.1', major: 25 } },
+  'java:detect': {
+    javas: [JAVA, { ...JAVA, path: '/data/java/17/bin/java', version: '17.0.15', major: 17, bundled: true }],
+    resolution: { java: JAVA, reason: 'it fits', requiredMajor: 21 },
+    requiredFor: '1.21.11',
+  },
+  'settings:export': { saved: '/home/aino/pelto.json' },
+  'settings:import': { cancelled: true },
+  'settings:resetAll': { settings: SETTINGS_DEFAULTS },
+  'settings:resetSection': { section: '', settings: SETTINGS_DEFAULTS },
+  'shell:command': { launcherId: 'pelto-4712' },
+  'telemetry:health': { ok: true, reachable: true, at: NOW, latencyMs: 34, error: null },
   'telemetry:announcements': {
     announcements: [
       {

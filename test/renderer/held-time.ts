@@ -8,12 +8,13 @@ declare global {
 
 /**
  * Runs in a page before its own scripts. From then on time only passes when a test says so: then a page does the same
- * on a busy computer as on a fast one. Pictures and files that the page loads take no time at all.
+ * on a busy computer as on a fast one, without waiting for any frame. Pictures and files that the page loads take no
+ * time at all, and everything counts as in sight.
  */
 export function holdTime(start: number): void {
   const FRAME = 16 // ms
   type Task = { at: number; every: number; run: () => void }
-  const real = { Date, fetch, frame: requestAnimationFrame.bind(globalThis) }
+  const real = { Date, fetch }
   const tasks = new Map<number, Task>()
   let now = start
   let last = 0
@@ -56,6 +57,44 @@ export function holdTime(start: number): void {
       }
     },
   })
+
+  const observers = new Set<{ report(): boolean }>()
+  /** Reports the elements for which `look` returns something else than before. */
+  const observer = (look: (element: Element) => string) =>
+    class {
+      readonly #seen = new Map<Element, string>()
+      readonly #tell: (entries: object[], observer: unknown) => void
+      constructor(tell: (entries: object[], observer: unknown) => void) {
+        this.#tell = tell
+        observers.add(this)
+      }
+      observe(element: Element) {
+        this.#seen.set(element, '')
+      }
+      unobserve(element: Element) {
+        this.#seen.delete(element)
+      }
+      disconnect() {
+        this.#seen.clear()
+      }
+      report() {
+        const changed = [...this.#seen.keys()].filter(
+          element => element.isConnected && look(element) !== this.#seen.get(element),
+        )
+        for (const element of changed) this.#seen.set(element, look(element))
+        const entry = (target: Element) => ({
+          target,
+          isIntersecting: true,
+          contentRect: target.getBoundingClientRect(),
+        })
+        if (changed.length > 0) this.#tell(changed.map(entry), this)
+        return changed.length > 0
+      }
+    }
+  Object.assign(globalThis, {
+    ResizeObserver: observer(({ clientWidth, clientHeight }) => `${clientWidth} × ${clientHeight}`),
+    IntersectionObserver: observer(() => 'in sight'),
+  })
   performance.now = () => now - start
   let seed = 1
   Math.random = () => {
@@ -79,7 +118,11 @@ export function holdTime(start: number): void {
     for (;;) {
       await quiet()
       const [first] = [...tasks].sort(([id, { at }], [otherId, other]) => at - other.at || id - otherId)
-      if (!first || first[1].at > end) break
+      if (!first || first[1].at > end) {
+        const isNews = [...observers].map(observer => observer.report()).includes(true)
+        if (isNews) continue
+        break
+      }
       const [id, task] = first
       now = Math.max(now, task.at)
       if (task.every > 0) task.at += task.every
@@ -91,9 +134,6 @@ export function holdTime(start: number): void {
       }
     }
     now = end
-    // The browser reports sizes, and what is in sight, once it has drawn a frame.
-    await new Promise(real.frame)
-    await quiet()
   }
   globalThis.time = { pass }
 }

@@ -36,8 +36,10 @@ export function readPage(): void {
   const LONGEST_LINE = 160
   const menus = new WeakSet<Element>()
 
+  // Some elements have no box of their own, but their children do.
   const isShown = (element: Element) =>
-    element.checkVisibility({ visibilityProperty: true }) &&
+    (element.checkVisibility({ visibilityProperty: true }) ||
+      getComputedStyle(element).display === 'contents') &&
     !element.closest('[data-leaving], [data-state="exiting"]')
   const isControl = (element: Element) => element.matches(CONTROLS) || menus.has(element)
   const tidy = (text: string) => text.replace(/\s+/g, ' ').trim()
@@ -47,7 +49,7 @@ export function readPage(): void {
     const pieces: string[] = []
     let line = ''
     const end = () => {
-      if (tidy(line)) pieces.push(tidy(line))
+      if (!/^[\s·]*$/.test(line)) pieces.push(tidy(line))
       line = ''
     }
     const read = (node: Node) => {
@@ -114,12 +116,12 @@ export function readPage(): void {
     const isOff = element.matches(':disabled') || element.ariaDisabled === 'true'
     return [
       isOff && 'disabled',
-      element.closest('[inert]') && 'out of reach',
+      element.closest('[inert]')?.closest('.page') && 'out of reach',
       role === 'switch' ? (ariaChecked === 'true' ? 'on' : 'off') : ariaChecked === 'true' && 'chosen',
       ariaPressed === 'true' && 'chosen',
       ariaSelected === 'true' && 'selected',
       ariaCurrent && ariaCurrent !== 'false' && 'current',
-      ariaExpanded === 'true' && 'open',
+      ariaExpanded === 'true' && element.ariaHasPopup !== 'menu' && 'open',
       data.busy === 'true' && 'busy',
       element.ariaInvalid === 'true' && 'refused',
       (element.matches('.btn--danger') || data.tone === 'danger') && 'dangerous',
@@ -183,11 +185,12 @@ export function readPage(): void {
       const own = wordsOf(element)
       const pieces = hasParts ? [] : piecesOf(element)
       const line = [own, ...pieces].filter(Boolean).join(' | ')
-      if (!hasParts && (pieces.length < 2 || line.length <= LONGEST_LINE)) {
+      if (!hasParts && (pieces.length < 2 || pieces.join().length <= LONGEST_LINE)) {
         if (line) put(line)
         return
       }
-      const layer = ['dialog', 'menu'].includes(element.role ?? '') && `${element.role} “${nameOf(element)}”`
+      const layer =
+        element.role === 'dialog' ? `dialog “${nameOf(element)}”` : element.role === 'menu' && 'menu'
       if (own || layer) {
         put(layer || own)
         inner += 1

@@ -10,8 +10,9 @@
  *    it: it is what players will see.
  * 4. Replies: a value, `refused('…')` or `NEVER`. Requests without one get an empty record. Events follow once the page
  *    is open. `evening.ts` has data in which no two things are alike; scenes change parts of it.
- * 5. `press` limits which controls are pressed, `within` which part of the window is shown. Menus and dialogs that a
- *    control opens are pressed through as well.
+ * 5. `press` limits which controls are pressed, `within` which part of the window is shown. Menus that open are pressed
+ *    through, and the buttons at the end of dialogs. A long dialog needs a scene of its own to be shown: `first` opens
+ *    it, and `within` is `#modalLayer`.
  *
  * Time stands still unless the stage lets it pass (`held-time.ts`), so nothing depends on speed, zone or date.
  */
@@ -58,6 +59,8 @@ export interface Scene {
   within?: string
   /** Only controls in these parts are pressed. By default, all of `within`. */
   press?: string
+  /** What is typed into a text field of this name, beside a text without a meaning. */
+  typed?: Readonly<Record<string, string>>
   /** Names of controls that are pressed before the scene begins, for example to open a dialog. */
   first?: readonly string[]
 }
@@ -75,22 +78,24 @@ declare global {
     sent: string[]
     push(channel: string, payload: unknown): void
     /** Presses or changes the control, and lets everything happen that follows. */
-    act(control: Control): Promise<void>
+    act(control: Control, text?: string): Promise<void>
     /** From now on, `restore` returns to what is visible now. */
     begin(): Promise<void>
     /** Returns false if that takes a new window. */
     restore(): Promise<boolean>
-    /** The current page with its parameters. */
-    place(): Promise<string>
+    view(): Promise<View>
   }
 }
 
 const FOLDER = join(import.meta.dirname, '../../renderer')
 const PAGE = '#pageStack > .page:not([data-state="exiting"])'
 const MENU = '#menuLayer'
-const DIALOGS = '#modalLayer'
+/** Of the dialog on top. */
+const DIALOG_BUTTONS = '#modalLayer > :nth-last-child(1 of .modal:not([data-leaving])) .modal__foot'
 /** How many menus and dialogs may open one after the other. */
 const DEEPEST = 3
+/** In lines. Longer dialogs have scenes of their own. */
+const LONGEST_DIALOG = 14
 
 export async function openStage(): Promise<Stage> {
   const page = await openPage({ width: 1280, height: 800, timeZone: 'Europe/Helsinki' })
@@ -155,101 +160,86 @@ async function open(page: TestPage, scene: Scene): Promise<{ outline: string[]; 
 /** Presses every control, each time as if it were the first, and follows it into the menus and dialogs that it opens. */
 async function pressAll(page: TestPage, scene: Scene): Promise<string[]> {
   const lines: string[] = []
-  /** What dialogs that have opened already looked like, and their titles. */
+  /** By their titles, the dialogs that were pressed through already. */
   const known = new Map<string, readonly string[]>()
 
-  const follow = async (road: readonly Step[], within: string): Promise<void> => {
-    const count = await page.run(within => reading.controls(within).length, within)
-    for (let index = 0; index < count; index += 1) {
+  const follow = async (road: readonly Step[], within: string, before: View): Promise<void> => {
+    const controls = await page.run(
+      within => reading.controls(within).map(({ name, action }) => ({ name, action })),
+      within,
+    )
+    const steps = controls.flatMap(({ name, action }, index): Step[] => {
+      const text = action === 'change' && scene.typed?.[name]
+      return text
+        ? [
+            { within, index },
+            { within, index, text },
+          ]
+        : [{ within, index }]
+    })
+    for (const step of steps) {
       if (!(await page.run(() => stage.restore()))) await open(page, scene)
-      for (const step of road) await press(page, step)
-      const step = { within, index }
-      const { line, sent, before, after, opened } = await press(page, step)
+      for (const step of road) await page.run(press, step)
+      const { line, sent, view } = await page.run(press, step)
+      // What another page shows and asks for is its own matter.
+      const isOther = view.page !== before.page
+      const leaves = sent.findIndex(request => request.startsWith('shell:setPage'))
+      const done = isOther ? sent.slice(0, leaves) : [...sent]
+      if (isOther || view.params !== before.params) done.push(`→ ${view.page} ${view.params}`.trim())
+      const changes = isOther
+        ? difference(before.layers, view.layers)
+        : difference([...before.lines, ...before.layers], [...view.lines, ...view.layers])
+      const news = withoutClosed(changes)
+      const title = news.find(change => change.startsWith('+ dialog'))
+      const isKnown = title !== undefined && isDeepStrictEqual(known.get(title), news)
+      const isLong = news.length > LONGEST_DIALOG
+      const told = title && (isKnown || isLong) ? [`${title} …`] : news
       const indent = '  '.repeat(road.length + 1)
-      const changes = withoutClosed(difference(before, after))
-      const title = opened ? changes.find(change => change.startsWith('+ dialog')) : undefined
-      const isKnown = title !== undefined && isDeepStrictEqual(known.get(title), changes)
-      const news = title && isKnown ? [`${title}, as above`] : asChangesOfAnother(changes, known)
-      lines.push(indent + line, ...[...sent, ...news].map(text => `${indent}    ${text}`))
-      if (title) known.set(title, changes)
-      if (!opened || isKnown || road.length === DEEPEST) continue
-      await follow([...road, step], opened)
+      lines.push(indent + line, ...[...done, ...told].map(text => `${indent}    ${text}`))
+      if (title) known.set(title, news)
+      const opened = title ? DIALOG_BUTTONS : news.includes('+ menu') ? MENU : null
+      if (opened && !isKnown && road.length < DEEPEST) await follow([...road, step], opened, view)
     }
   }
-  await follow([], scene.press ?? scene.within ?? PAGE)
+  await follow([], scene.press ?? scene.within ?? PAGE, await page.run(() => stage.view()))
   return lines
 }
 
-/** A dialog that looks like an earlier one is described by what differs. */
-function asChangesOfAnother(
-  changes: readonly string[],
-  known: ReadonlyMap<string, readonly string[]>,
-): readonly string[] {
-  const [nearest] = [...known]
-    .map(([title, lines]) => ({ title, lines: difference(lines, changes) }))
-    .sort((one, other) => one.lines.length - other.lines.length)
-  if (!nearest || nearest.lines.length > changes.length / 2) return changes
-  const title = changes.find(change => change.startsWith('+ dialog'))
-  const others = nearest.lines.filter(line => !line.includes('+ dialog'))
-  return [
-    `${title}, like ${nearest.title.slice('+ dialog '.length)} but`,
-    ...others.map(line => `    ${line[0]} ${line.slice(3).trim()}`),
-  ]
-}
-
-/** A dialog that closes is gone with all its lines. */
+/** A dialog that closes is gone with all its lines, and nobody expects a menu to stay. */
 function withoutClosed(changes: readonly string[]): string[] {
   let isClosing = false
   return changes.filter(line => {
     const isPart = isClosing && line.startsWith('-   ')
-    if (!isPart) isClosing = line.startsWith('- dialog')
-    return !isPart
+    if (!isPart) isClosing = /^- (dialog|menu)/.test(line)
+    return !isPart && !line.startsWith('- menu')
   })
 }
 
 interface Step {
   within: string
   index: number
+  text?: string
 }
 
-/** Presses one control and returns what that did. */
-function press(page: TestPage, { within, index }: Step) {
-  return page.run(
-    async (within, index, menu, dialogs, pageNow) => {
-      const { reading, stage } = globalThis
-      const control = reading.controls(within)[index]
-      if (!control) throw new Error(`Nothing is left of ${within}`)
-      const look = () => ({
-        page: reading.outline(pageNow),
-        layers: reading.outline(`#toasts, ${menu}, ${dialogs}, #paletteLayer`),
-      })
-      const id = () => document.querySelector<HTMLElement>(pageNow)?.dataset.page
-      const before = look()
-      const idBefore = id()
-      stage.sent.splice(0)
-      await stage.act(control)
-      const after = look()
-      const sent = stage.sent.splice(0)
-      const isOther = id() !== idBefore
-      const leaves = sent.findIndex(line => line.startsWith('shell:setPage'))
-      const isNew = (start: string) =>
-        after.layers.some(line => line.startsWith(start) && !before.layers.includes(line))
-      const footer = `${dialogs} > :nth-last-child(1 of .modal:not([data-leaving])) .modal__foot`
-      return {
-        line: control.line,
-        // What the next page asks for is its own matter.
-        sent: isOther ? [...sent.slice(0, leaves), `→ ${await stage.place()}`] : sent,
-        before: isOther ? before.layers : [...before.page, ...before.layers],
-        after: isOther ? after.layers : [...after.page, ...after.layers],
-        opened: isNew('menu') ? menu : isNew('dialog') ? footer : null,
-      }
-    },
-    within,
-    index,
-    MENU,
-    DIALOGS,
-    PAGE,
-  )
+/** What is visible. */
+interface View {
+  page: string
+  /** What the page was opened with. */
+  params: string
+  /** Its outline. */
+  lines: string[]
+  /** Everything that may cover the page. */
+  layers: string[]
+}
+
+/** Runs in the page. Presses one control. */
+async function press({ within, index, text }: Step): Promise<{ line: string; sent: string[]; view: View }> {
+  const control = reading.controls(within)[index]
+  if (!control) throw new Error(`There is no control ${index} in ${within}`)
+  stage.sent.splice(0)
+  await stage.act(control, text)
+  const line = text ? `${control.line} ← ${text}` : control.line
+  return { line, sent: stage.sent.splice(0), view: await stage.view() }
 }
 
 /** The lines that only one of them has, in their order. */
@@ -328,6 +318,7 @@ function playBackEnd(replies: Readonly<Record<string, unknown>>): void {
       terminate() {}
     },
   })
+  navigator.clipboard.writeText = async text => void sent.push(`copies “${text}”`)
   const matches = matchMedia.bind(globalThis)
   globalThis.matchMedia = query => matches(query.includes('prefers-reduced-motion') ? 'all' : query)
   const addListener = EventTarget.prototype.addEventListener
@@ -347,8 +338,7 @@ function playBackEnd(replies: Readonly<Record<string, unknown>>): void {
 /** Runs in the page before its own scripts. */
 function giveHands(): void {
   const PAGE = '#pageStack > .page:not([data-state="exiting"])'
-  const LAYERS = '#menuLayer, #modalLayer, #paletteLayer'
-  const TYPED = 'Kettu 7'
+  const LAYERS = '#menuLayer, #modalLayer, #paletteLayer, .wizard'
   const ANSWER_TIME = 900 // ms: all that answers a click has happened, and no message has gone yet
   const address: string = '/window/page.js'
   const launcher = (): Promise<typeof import('#app/renderer/js/main.js')> => import(address)
@@ -360,16 +350,16 @@ function giveHands(): void {
     for (const type of ['keydown', 'keyup'])
       target.dispatchEvent(new KeyboardEvent(type, { key, code: key, bubbles: true, cancelable: true }))
   }
-  const change = (element: HTMLInputElement | HTMLTextAreaElement) => {
+  const change = (element: HTMLInputElement | HTMLTextAreaElement, text = 'Kettu 7') => {
     if (element instanceof HTMLInputElement && element.type === 'range') {
       const before = element.value
       element.stepUp()
       if (element.value === before) element.stepDown()
-    } else element.value = element.type === 'color' ? '#123456' : element.type === 'number' ? '7' : TYPED
+    } else element.value = element.type === 'color' ? '#123456' : element.type === 'number' ? '7' : text
     element.dispatchEvent(new Event('input', { bubbles: true }))
   }
   const leaveFocus = () => document.activeElement instanceof HTMLElement && document.activeElement.blur()
-  const act = async ({ element, action }: Control) => {
+  const act = async ({ element, action }: Control, text?: string) => {
     if (action === 'right-click') {
       element.dispatchEvent(
         new MouseEvent('contextmenu', { bubbles: true, cancelable: true, clientX: 99, clientY: 99 }),
@@ -378,7 +368,7 @@ function giveHands(): void {
       action === 'change' &&
       (element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement)
     ) {
-      change(element)
+      change(element, text)
       await time.pass(ANSWER_TIME)
       element.dispatchEvent(new Event('change', { bubbles: true }))
       key(element, 'Enter')
@@ -406,14 +396,21 @@ function giveHands(): void {
       }
       if (isAsBefore()) return true
       if (state) store.replace(state)
+      await time.pass(100)
+      if (isAsBefore()) return true
       await router.reload()
       await time.pass(ANSWER_TIME)
       return isAsBefore()
     },
-    async place() {
+    async view() {
       const { router } = await launcher()
-      const { id, params = {} } = router.current() ?? {}
-      return Object.keys(params).length > 0 ? `${id} ${JSON.stringify(params)}` : `${id}`
+      const { id = '', params = {} } = router.current() ?? {}
+      return {
+        page: id,
+        params: Object.keys(params).length > 0 ? JSON.stringify(params) : '',
+        lines: reading.outline(PAGE).map(line => line.trim()),
+        layers: reading.outline(`#toasts, ${LAYERS}`),
+      }
     },
   }
   Object.assign(globalThis, { stage })
