@@ -126,3 +126,32 @@ test('if a focused item is removed, the next one gets the focus, or else the one
   })
   assert.deepEqual(focused, ['b', 'a', 'c'])
 })
+
+test('a redrawn field keeps the focus and the caret, and a written age grows', async () => {
+  const result = await page.run(async () => {
+    const { el, formatRelative, keepPlace, setAgeingText } = await import('#app/renderer/js/core/dom.js')
+    const fields = () => ['first', 'second'].map(value => el('input', { type: 'text', value }))
+    const box = el('div', {}, fields())
+    const age = el('p')
+    document.getElementById('stage')?.replaceChildren(box, age)
+    const [, second] = box.querySelectorAll('input')
+    second?.focus()
+    second?.setSelectionRange(3, 3)
+    keepPlace(box, () => box.replaceChildren(...fields()))
+    const now = document.activeElement
+    const caret = now instanceof HTMLInputElement && [now.value, now.selectionStart]
+
+    let passMinute = () => {}
+    const setInterval = (run: () => void) => {
+      passMinute = run
+    }
+    Object.assign(window, { setInterval })
+    let at = Date.now() - 90_000
+    setAgeingText(age, () => formatRelative(at))
+    const before = age.textContent
+    at -= 60_000
+    passMinute()
+    return [caret, before, age.textContent]
+  })
+  assert.deepEqual(result, [['second', 3], '1 minute ago', '2 minutes ago'])
+})

@@ -263,6 +263,55 @@ test('the button that opens a menu also closes it, but not with a double click',
   assert.equal(left, 1)
 })
 
+test('a menu opens at its button, and closes if that moves away, but not if only a list scrolls', async () => {
+  const result = await page.run(async () => {
+    const menu = await import('#app/renderer/js/core/contextmenu.js')
+    const anchor = document.getElementById('opener')
+    if (!anchor) throw new Error('The page is empty')
+    anchor.style.marginLeft = '400px'
+    const open = (align: 'start' | 'end' = 'start') => {
+      menu.close()
+      const node = menu.open({ anchor, align, items: [{ label: 'Sort by name' }] })
+      if (!node) throw new Error('The menu didn’t open')
+      return node
+    }
+    const staysOpen = (change: (node: HTMLElement) => void) => {
+      change(open())
+      return menu.isOpen()
+    }
+    const turn = (target: Element) => target.dispatchEvent(new WheelEvent('wheel', { bubbles: true }))
+    const scroll = () => document.body.dispatchEvent(new Event('scroll'))
+    const { left, right } = anchor.getBoundingClientRect()
+    const ended = open('end')
+    const end = ended.offsetLeft + ended.offsetWidth - Math.round(right)
+    let clicks = 0
+    anchor.parentElement?.addEventListener('click', () => {
+      clicks += 1
+    })
+    anchor.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 2 }))
+    anchor.parentElement?.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 2 }))
+    return {
+      places: [open().offsetLeft - Math.round(left), end],
+      wheelInMenu: staysOpen(node => turn(node)),
+      wheelOnPage: staysOpen(() => turn(document.body)),
+      otherList: staysOpen(scroll),
+      itsOwnList: staysOpen(() => {
+        anchor.style.marginTop = '90px'
+        scroll()
+      }),
+      clicks,
+    }
+  })
+  assert.deepEqual(result, {
+    places: [0, 0],
+    wheelInMenu: true,
+    wheelOnPage: false,
+    otherList: true,
+    itsOwnList: false,
+    clicks: 1,
+  })
+})
+
 test('a tip appears even if the pointer slips off for a moment, never renders markup, and is dropped if its element is gone', async () => {
   const tips = () => page.run(() => Array.from(document.querySelectorAll('.tooltip'), tip => tip.textContent))
   const label = () =>
