@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict'
 import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { delimiter, join } from 'node:path'
+import { delimiter, dirname, join } from 'node:path'
 import { after, before, test } from 'node:test'
-import { INVOKE } from '#app/shared/channels.js'
+import { INVOKE, type RequestChannel } from '#app/shared/channels.js'
 import { type Launcher, startLauncher } from '../../launcher.js'
 import { removeOnceClosed } from '../../remove.js'
 import { until } from '../../until.js'
@@ -208,6 +208,24 @@ test('a changed setting reaches the file of settings, the reply and every page',
   assert.equal(launcher.events.length, pushes, 'nothing changed, so nobody is told')
 })
 
+test('what a request changes in passing reaches every page', async () => {
+  const cases: [request: [RequestChannel, ...unknown[]], ...parts: string[]][] = [
+    [['settings:patch', { performance: { lowMemoryMode: true } }], 'profile'],
+    [['settings:resetSection', 'performance'], 'profile'],
+    [['wallpaper:next'], 'wallpaper'],
+    [['entitlements:refresh'], 'entitlements', 'sections'],
+    [['telemetry:report', 'session'], 'telemetry'],
+    [['updater:check'], 'updater'],
+    [['stats:reset'], 'stats', 'badges'],
+  ]
+  for (const [request, ...parts] of cases) {
+    const before = launcher.told('event:state').length
+    await ask(...request)
+    const told = () => launcher.told('event:state').slice(before)
+    for (const part of parts) await until(() => told().some(state => part in state))
+  }
+})
+
 test('only administrators can change their sections, whichever request is used', async () => {
   const advanced = async () => (await ask('settings:getAll')).settings.advanced
   const stored = await advanced()
@@ -269,13 +287,20 @@ test('after importing settings from another computer, an existing instance is se
 })
 
 test('clearing the cache frees its space and nothing else', async () => {
+  const kept = ['assets', 'backups', 'branding', 'instances', 'libraries', 'runtimes', 'versions'].map(name =>
+    join(launcher.dataDir, name, 'file'),
+  )
+  for (const file of kept) {
+    mkdirSync(dirname(file), { recursive: true })
+    writeFileSync(file, 'x')
+  }
   writeFileSync(join(launcher.dataDir, 'cache', 'picture.png'), 'x'.repeat(1000))
-  writeFileSync(join(launcher.dataDir, 'backups', 'old.jar'), 'x'.repeat(10))
   assert.equal((await ask('diag:cacheSize')).cache, 1000)
   assert.deepEqual(await ask('shell:command', 'clear-cache'), { cleared: 1000, errors: [] })
+  assert.ok(existsSync(join(launcher.dataDir, 'cache')))
   assert.deepEqual(
-    [existsSync(join(launcher.dataDir, 'cache')), existsSync(join(launcher.dataDir, 'backups', 'old.jar'))],
-    [true, true],
+    kept.filter(file => !existsSync(file)),
+    [],
   )
 })
 

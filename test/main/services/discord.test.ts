@@ -8,7 +8,8 @@ import * as accounts from '#app/main/services/accounts/index.js'
 import * as discord from '#app/main/services/discord.js'
 import * as settings from '#app/main/services/settings.js'
 import * as stats from '#app/main/services/stats/index.js'
-import { APP } from '#app/shared/constants.js'
+import * as telemetry from '#app/main/services/telemetry/index.js'
+import { API, APP } from '#app/shared/constants.js'
 import type { LinkEvent } from '#app/shared/records/discord.js'
 import { removeOnceClosed } from '../../remove.js'
 import { until } from '../../until.js'
@@ -18,6 +19,8 @@ const folder = mkdtempSync(join(tmpdir(), 'pelto-discord-'))
 let linkStatus: object | Promise<object> | null = { status: 'waiting' }
 let code = ''
 let statusAsked = 0
+/** Whether the player has joined the Discord server. */
+let isMember = true
 const service = createServer(async (request, response) => {
   const pieces: Buffer[] = []
   for await (const piece of request) pieces.push(piece)
@@ -31,8 +34,12 @@ const service = createServer(async (request, response) => {
       statusAsked += 1
       return linkStatus
     },
-    'POST /discord/roles': () => ({ ok: true, granted: ['Player'], revoked: [], roles: ['Player'] }),
+    'POST /discord/roles': () =>
+      isMember
+        ? { ok: true, granted: body.badges, revoked: [], roles: body.badges }
+        : { ok: false, reason: 'not-a-member' },
     'POST /discord/unlink': () => ({}),
+    [`GET ${API.routes.health}`]: () => ({}),
   }
   const answer = await answers[`${request.method} ${request.url}`]?.()
   response.writeHead(answer ? 200 : 404).end(JSON.stringify(answer ?? {}))
@@ -44,6 +51,9 @@ accounts.init()
 stats.init()
 discord.init()
 const apiBaseUrl = `http://127.0.0.1:${typeof address === 'object' && address?.port}`
+settings.patch({ advanced: { apiBaseUrl } })
+// On a busy computer, the first answer takes longest, and could come too late.
+await until(async () => (await telemetry.health()).reachable)
 const events: LinkEvent[] = []
 discord.on(event => events.push(event))
 after(async () => {
@@ -58,10 +68,12 @@ test('an account is linked on the page that opens, gets its roles, and is forgot
     discord.link(() => {}),
     /isn’t connected to Discord/,
   )
-  settings.patch({ advanced: { apiBaseUrl, discordClientId: '1' } })
+  settings.patch({ advanced: { discordClientId: '1' } })
+  stats.recordPeak('mods', 10)
+  stats.evaluate()
   const opened: string[] = []
   const started = await discord.link(address => opened.push(address))
-  assert.deepEqual([started.started, opened, code.length], [true, ['https://example.org/link'], 12])
+  assert.deepEqual([started.isOpen, opened, code.length], [true, ['https://example.org/link'], 12])
   assert.equal((await discord.link(() => {})).started, false)
   // A request that fails doesn't end the link.
   linkStatus = null
@@ -69,7 +81,14 @@ test('an account is linked on the page that opens, gets its roles, and is forgot
   linkStatus = { status: 'linked', user: { id: '5', username: 'anna' } }
   await until(() => events.some(({ type }) => type === 'roles'))
   const { linked, pending } = discord.status()
-  assert.deepEqual([linked?.username, linked?.roles, pending], ['anna', ['Player'], null])
+  assert.deepEqual([linked?.username, linked?.roles, pending], ['anna', ['mods-10'], null])
+  isMember = false
+  const left = await discord.syncRoles(discord.earned())
+  assert(!left.ok && left.reason === 'not-a-member')
+  assert.deepEqual(discord.status().linked?.roles, ['mods-10'])
+  const next: typeof discord = await import(`${import.meta.resolve('#app/main/services/discord.js')}?next`)
+  next.init()
+  assert.equal(next.status().linked?.username, 'anna', 'also after a restart')
   assert.equal(discord.unlink().linked, null)
   assert.deepEqual(
     events.map(event => ('status' in event ? event.status : event.type)),
@@ -79,7 +98,7 @@ test('an account is linked on the page that opens, gets its roles, and is forgot
   assert(!refused.ok && refused.reason === 'not-linked')
 })
 
-test("if the service doesn't respond, the player is told, and can start another link", async () => {
+test("if the service doesn't respond, the player is told, and can start another link", async t => {
   settings.patch({ advanced: { apiBaseUrl: 'http://127.0.0.1:9' } })
   await assert.rejects(
     discord.link(() => {}),
@@ -91,6 +110,12 @@ test("if the service doesn't respond, the player is told, and can start another 
   await discord.link(() => Promise.reject(new Error('No program')))
   assert.deepEqual([discord.status().pending?.isOpen, discord.cancel().pending], [false, null])
   assert.equal(Object(events.at(-1)).status, 'cancelled')
+
+  // The player has closed the page.
+  t.mock.timers.enable({ apis: ['Date', 'setTimeout'], now: Date.now() })
+  await discord.link(() => {})
+  t.mock.timers.tick(601_000)
+  assert.deepEqual([Object(events.at(-1)).status, discord.status().pending], ['expired', null])
 })
 
 test("a late reply to a cancelled link doesn't affect the next one", async () => {

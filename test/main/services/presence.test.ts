@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { after, test } from 'node:test'
+import { after, mock, test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
 import * as accounts from '#app/main/services/accounts/index.js'
 import * as instances from '#app/main/services/instances.js'
@@ -16,7 +16,10 @@ import { playDiscord } from '../../world/discord.js'
 const ID = '123456789012345678'
 const folder = mkdtempSync(join(tmpdir(), 'pelto-presence-'))
 const prefix = process.platform === 'win32' ? String.raw`\\?\pipe\pelto-test-` : join(folder, 'discord-ipc-')
-process.env.PELTO_DISCORD_IPC_PREFIX = prefix
+if (process.platform === 'win32') process.env.PELTO_DISCORD_IPC_PREFIX = prefix
+else process.env.XDG_RUNTIME_DIR = folder
+// The launcher looks for Discord every few seconds.
+mock.timers.enable({ apis: ['setInterval'] })
 settings.init(join(folder, 'data'))
 accounts.init()
 instances.init()
@@ -55,7 +58,13 @@ test('friends see the open page, then the game, then the page that was opened me
   assert.deepEqual([discord.activities[0]?.state, presence.status().showing], ['1 mod', 'page:mods'])
 
   const startedAt = Date.now()
-  presence.setGame({ instanceName: 'Ä'.repeat(200), version: '1.21', loader: 'fabric', startedAt })
+  presence.setGame({
+    server: 'Ä'.repeat(200),
+    instanceName: 'Own',
+    version: '1.21',
+    loader: 'fabric',
+    startedAt,
+  })
   presence.setPage('servers')
   presence.setGame({ running: false })
   await until(() => discord.activities.length === 4)
@@ -68,6 +77,7 @@ test('friends see the open page, then the game, then the page that was opened me
       'Looking for a server',
     ],
   )
+  assert.match(String(discord.activities[1]?.state), /^On Ä+$/)
   assert.deepEqual(discord.refusals, [])
 
   presence.leavePage()
@@ -78,7 +88,11 @@ test('friends see the open page, then the game, then the page that was opened me
 
   discord.drop()
   await until(() => !presence.status().connected)
-  presence.reconfigure()
+  // The player starts Discord again.
+  await until(() => {
+    mock.timers.tick(15_000)
+    return presence.status().connected
+  })
   await until(() => discord.activities.length === 7)
   await presence.shutdown()
   await until(() => discord.activities.length === 8)

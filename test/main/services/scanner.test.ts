@@ -63,6 +63,7 @@ describe('the mod scanner', () => {
     events.length = 0
     const again = await scanner.scan(copy)
     assert.deepEqual([again.id, again.cached, again.name, again.path], [first?.id, true, 'renamed.jar', copy])
+    assert.equal(scanner.history().scans[0]?.path, copy)
     assert.deepEqual(
       events.map(({ phase, percent }) => [phase, percent]),
       [['cached', 100]],
@@ -86,7 +87,8 @@ describe('the mod scanner', () => {
       [null, 'inconclusive', 'unreadable'],
     )
     assert.equal(report.error, report.verdict.note)
-    assert.equal((await scanner.scan(text)).id, report.id)
+    const again = await scanner.scan(text)
+    assert.deepEqual([again.id, again.cached], [report.id, false], 'a program may have held it')
     assert.equal(scanner.history().scans.length, 2)
     mkdirSync(join(folder, 'mods'), { recursive: true })
     await assert.rejects(scanner.scan(join(folder, 'gone.jar')), /no longer/)

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, readFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import { homedir, hostname, tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -10,11 +10,13 @@ import * as servers from '#app/main/services/servers/index.js'
 import * as settings from '#app/main/services/settings.js'
 import * as stats from '#app/main/services/stats/index.js'
 import * as telemetry from '#app/main/services/telemetry/index.js'
+import type * as installation from '#app/main/services/telemetry/installation.js'
 import { looksLikeCredential } from '#app/main/services/telemetry/reports.js'
 import { logger } from '#app/main/util/logger.js'
 import { APP } from '#app/shared/constants.js'
 import { REPORT_KINDS } from '#app/shared/records/telemetry.js'
 import { removeOnceClosed } from '../../remove.js'
+import { until } from '../../until.js'
 
 const folder = mkdtempSync(join(tmpdir(), 'pelto-telemetry-'))
 const received: { path: string; body: Record<string, unknown> }[] = []
@@ -38,6 +40,10 @@ stats.init()
 settings.patch({
   advanced: { apiBaseUrl: `http://127.0.0.1:${typeof address === 'object' && address?.port}/` },
 })
+answers.set('/v1/health', [200, '{}'])
+// On a busy computer, the first answer takes longest, and could come too late.
+await until(async () => (await telemetry.health()).reachable)
+received.length = 0
 after(async () => {
   service.close()
   await removeOnceClosed(folder)
@@ -78,8 +84,10 @@ test('each report is sent once, to the address for its kind', async () => {
     [['/v1/reports/session', telemetry.launcherId()]],
   )
   assert.equal(telemetry.context().installCount, 12)
-  const stored = JSON.parse(readFileSync(join(folder, 'installation.json'), 'utf8'))
-  assert.equal(stored.launcherId, telemetry.launcherId())
+  const next: typeof installation = await import(
+    `${import.meta.resolve('#app/main/services/telemetry/installation.js')}?next`
+  )
+  assert.equal(next.launcherId(), telemetry.launcherId(), 'the next start is the same installation')
 })
 
 test('reports that are switched off, or seem to contain a key, are never sent', async () => {
@@ -165,6 +173,14 @@ test('the latest news is kept for when the service does not answer', async () =>
   answers.set('/v1/announcements', [503, ''])
   const kept = await telemetry.announcements(true)
   assert.deepEqual([kept.announcements.length, kept.stale], [1, true])
+
+  answers.set('/v1/announcements', [200, '[{"id": "b", "title": "Sun", "at": 6}]'])
+  const titles = async () => (await telemetry.announcements()).announcements.map(({ title }) => title)
+  assert.deepEqual(await titles(), ['Snow'], 'the service isn’t asked at each visit')
+  const file = join(folder, 'cache', 'announcements.json')
+  const { fetchedAt, content } = JSON.parse(readFileSync(file, 'utf8'))
+  writeFileSync(file, JSON.stringify({ fetchedAt: fetchedAt - 600_000, content }))
+  assert.deepEqual(await titles(), ['Sun'])
   answers.set('/v1/health', [200, '{"ok": false}'])
   assert.equal((await telemetry.health()).reachable, true)
 })

@@ -33,7 +33,7 @@ export function reset(): void {
 }
 
 /** Counts a question, and waits if the last one was only a moment ago. Throws if there were too many. */
-export async function take(signal?: AbortSignal): Promise<void> {
+export async function take(): Promise<void> {
   const now = Date.now()
   const calls = ofToday()
   refuseMoreThan(PER_DAY, calls, DAY_MS, 'in the last 24 hours')
@@ -41,7 +41,7 @@ export async function take(signal?: AbortSignal): Promise<void> {
   // Saved before anything is sent, so that simultaneous questions can't exceed the limits.
   const turn = Math.max(now, (calls.at(-1) ?? 0) + MIN_GAP_MS)
   store?.patch({ calls: [...calls, turn] })
-  if (turn > now) await sleep(turn - now, signal)
+  if (turn > now) await sleep(turn - now)
 }
 
 function refuseMoreThan(most: number, calls: readonly number[], within: number, when: string): void {

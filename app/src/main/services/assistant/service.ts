@@ -1,7 +1,7 @@
 /** Talks to the chat service, in a format that many services share. */
 import type { CompletionResult, ModelEntry } from '../../../shared/records/assistant.js'
 import { messageOf } from '../../util/errors.js'
-import { CancelledError, HttpError, request } from '../../util/http/index.js'
+import { HttpError, request } from '../../util/http/index.js'
 import { fieldsOf, listOf, memberOf, numberOf, parseJson, textOf } from '../../util/json.js'
 import { logger } from '../../util/logger.js'
 import { assistantAddress } from '../network-service/index.js'
@@ -101,7 +101,6 @@ export async function complete(question: Question): Promise<CompletionResult> {
           attempts,
         }
       } catch (error) {
-        if (error instanceof CancelledError) throw error
         problem = error
         if (key && error instanceof HttpError && KEY_TROUBLE.has(error.status)) keys.rest(key)
         log.debug(`${model} gave no answer: ${keys.masked(messageOf(error))}`)
