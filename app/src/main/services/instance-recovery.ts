@@ -72,6 +72,11 @@ export function lastGame(modsFolder: string, ids: readonly string[]): Pick<LastG
   }
 }
 
+/** Whether the folder of an instance knows of any game. */
+export function knowsGame(id: string): boolean {
+  return existsSync(noteOf(id))
+}
+
 export function lastRisks(id: string): string[] {
   return listOf(memberOf(readNote(noteOf(id)), 'risks'), textOf) ?? []
 }

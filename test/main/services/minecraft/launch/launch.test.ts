@@ -459,6 +459,19 @@ describe('Play', () => {
     }
   })
 
+  it('asks before an instance opens without any of the files that it had', async () => {
+    serverMods.disable()
+    const { id } = instances.create({ name: 'Not mounted', version: '1.16.5' })
+    await launch.launch({ instanceId: id })
+    await stop()
+    rmSync(paths.instance(id), { recursive: true })
+    await assert.rejects(launch.launch({ instanceId: id }), { code: 'E_WORLDS', message: /empty now/ })
+    await launch.launch({ instanceId: id, risksWorlds: true })
+    await stop()
+    await launch.launch({ instanceId: id })
+    await stop()
+  })
+
   it('starts with half of the mods only if the player knows that a search has switched off the others', async t => {
     serverMods.disable()
     const { id } = instances.create({ name: 'Searched', version: '1.21.11' })

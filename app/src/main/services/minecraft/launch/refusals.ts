@@ -1,15 +1,16 @@
 /** Refuses to start a game, mostly because its worlds would lose something. All messages are for the player. */
-import { statSync } from 'node:fs'
-import { basename } from 'node:path'
+import { existsSync, statSync } from 'node:fs'
+import { basename, join } from 'node:path'
 import { FAILURES } from '../../../../shared/failures.js'
 import type { LaunchRequest } from '../../../../shared/records/launch.js'
 import type { ListedMod } from '../../../../shared/records/mods.js'
 import { CodedError } from '../../../util/errors.js'
-import { versionOfWorld } from '../../instance-recovery.js'
+import { knowsGame, versionOfWorld } from '../../instance-recovery.js'
 import { worldsIn } from '../../instance-removal.js'
 import * as instances from '../../instances.js'
 import * as modBisect from '../../mod-bisect.js'
 import * as mods from '../../mods/index.js'
+import { paths } from '../../paths.js'
 import * as fabric from '../install/fabric.js'
 import type { LaunchSpec, PreparedLaunch } from '../types.js'
 import { type Risk, refuseUnknown } from './agreed-risks.js'
@@ -73,6 +74,7 @@ export async function refuseRisks(
 ): Promise<string[]> {
   const { instanceId } = game
   const risks = [
+    folderRisk(instanceId),
     versionRisk(game),
     await modRisk(instanceId, request),
     withoutLoader !== null && loaderRisk(instanceId, withoutLoader),
@@ -88,6 +90,22 @@ export async function refuseRisks(
 export async function refuseMissingMods(instanceId: string, request: LaunchRequest): Promise<void> {
   const risk = await modRisk(instanceId, request)
   if (risk) refuseUnknown(instanceId, [risk], request)
+}
+
+/**
+ * Whatever is missing in the launcher's own folders, it creates again. But if an instance that was played has none of
+ * its files, they are on a drive that isn't connected, or still on the way from a backup or another computer.
+ */
+function folderRisk(instanceId: string): Risk | false {
+  const { name, gameDir, lastPlayed } = instances.requireInstance(instanceId)
+  const isKnown = gameDir !== paths.instanceGame(instanceId) || knowsGame(instanceId)
+  // Every game leaves its logs.
+  if (lastPlayed === 0 || isKnown || existsSync(join(gameDir, 'logs')) || worldsIn(gameDir).length > 0)
+    return false
+  return {
+    reason: `You’ve played ${name} before, but its folder is empty now: ${paths.instance(instanceId)}. Your worlds and mods aren’t there. If they’re on another drive, connect it, then start the launcher again.`,
+    stake: stakeOf('folder', instanceId, []),
+  }
 }
 
 /** Later versions ask the player themselves before they open a newer world. */
