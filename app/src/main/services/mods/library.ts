@@ -58,6 +58,8 @@ const CONTENT = [
   /^assets\/(?!minecraft\/)[^/]+\/(blockstates|items|models\/item)\/./,
   /^data\/[^/]+\/(worldgen|dimension)\/./,
   /^data\/(?!minecraft\/)[^/]+\/(enchantment|banner_pattern|instrument|jukebox_song|painting_variant|trim_material|trim_pattern)\/./,
+  // Both give players more places for items, which are empty after a game without them.
+  /^data\/(trinkets\/slots|accessories\/slot)\/./,
 ]
 
 const NAME_LENGTH = 200
