@@ -132,6 +132,22 @@ export async function deleteFolder(id: string): Promise<void> {
 }
 
 /**
+ * Gives all rests their places back. Call it if the list of instances is lost: then nobody knows which of them are from
+ * a deletion that has failed, with worlds in them.
+ */
+export function giveBackAll(): void {
+  for (const id of removed().map(idOf)) {
+    try {
+      if (existsSync(paths.instance(id))) continue
+      giveBack(id)
+      halfDeleted.push(id)
+    } catch (error) {
+      log.warn(messageOf(error))
+    }
+  }
+}
+
+/**
  * Ends the deletions during which the launcher was killed. An instance that is still in the list gets back what is
  * left of its folder, before anything else creates a new one.
  */

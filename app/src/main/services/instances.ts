@@ -427,6 +427,7 @@ export function sanitizeColor(value: unknown): string {
 
 /** The instances found in the folders of a lost list, or a first one to begin with. */
 function firstInstances(): InstanceRecord[] {
+  removal.giveBackAll()
   const first = { name: DEFAULT_NAME, iconText: DEFAULT_LETTERS }
   const found = readList(
     findInstances().map(facts => (facts.id === DEFAULT_ID ? { ...first, ...facts } : facts)),
