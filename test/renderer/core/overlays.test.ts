@@ -93,6 +93,7 @@ test('another click neither closes a dialog that has just appeared nor reaches t
     return document.elementFromPoint(innerWidth / 2, innerHeight / 2)?.className
   })
   assert.equal(shield, 'scrim')
+  await page.until('#modalLayer:empty')
 })
 
 test('Tab stays inside the dialog, and closing it returns the focus', async () => {
@@ -121,7 +122,7 @@ test('a dangerous dialog runs its action once, after the right word was typed, a
       onConfirm: async () => {
         runs += 1
         await new Promise(done => setTimeout(done, 20))
-        if (runs === 1) throw new Error('The folder is in use.')
+        if (runs < 3) throw new Error(`The folder is in use (${runs}).`)
         return 'deleted'
       },
     })
@@ -135,15 +136,17 @@ test('a dangerous dialog runs its action once, after the right word was typed, a
     confirm.click()
     confirm.click()
     await new Promise(done => setTimeout(done, 60))
-    const message = document.querySelector('.modal__error')?.textContent
     const afterFailure = runs
     confirm.click()
-    return { refused, message, afterFailure, value: await answer }
+    await new Promise(done => setTimeout(done, 60))
+    const messages = Array.from(document.querySelectorAll('.modal__error'), node => node.textContent)
+    confirm.click()
+    return { refused, afterFailure, messages, value: await answer }
   })
   assert.deepEqual(result, {
     refused: true,
-    message: 'The folder is in use.',
     afterFailure: 1,
+    messages: ['The folder is in use (2).'],
     value: 'deleted',
   })
 })

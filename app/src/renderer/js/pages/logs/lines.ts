@@ -89,11 +89,12 @@ function linesFrom(
   return written.slice(start, start + MAX_RENDERED)
 }
 
-function whyEmpty({ lines, live, blank }: LogsPageState): string {
+function whyEmpty({ lines, active, live, blank }: LogsPageState): string {
   if (lines.length > 0) return 'No line matches your search and filter.'
   if (blank === 'unreadable') return 'This file can’t be read. It may be damaged, or gone.'
   if (blank === 'cleared') {
     return live ? 'Cleared. New lines appear here.' : 'Cleared. The file still has its lines: open it again.'
   }
-  return live ? 'The game hasn’t written anything yet.' : 'This file is empty.'
+  if (live) return 'The game hasn’t written anything yet.'
+  return active === null ? 'Lines appear here once a game runs or a file is open.' : 'This file is empty.'
 }
