@@ -11,6 +11,9 @@ import { context } from './current.js'
 import { instanceCreator } from './instance-creator.js'
 import { versionPicker } from './version-picker.js'
 
+/** After this time, whoever has stopped the game wonders why it's still there. */
+const SAVING_MS = 6000
+
 /** What the player has agreed to. */
 type Wish = Pick<LaunchRequest, 'searchRound' | 'risksWorlds'> & { wantsDemo?: boolean }
 
@@ -89,7 +92,7 @@ export async function quickConnect(server?: ServerEntry | null): Promise<void> {
 }
 
 async function offerStop(): Promise<void> {
-  await modal.confirm({
+  const agreed = await modal.confirm({
     name: 'stop-game',
     title: 'Stop the game?',
     icon: 'stop',
@@ -98,6 +101,13 @@ async function offerStop(): Promise<void> {
     cancelLabel: 'Keep playing',
     onConfirm: () => context().api.play.kill(),
   })
+  if (agreed) setTimeout(tellSaving, SAVING_MS, play().pid)
+}
+
+/** Large worlds take a while. */
+function tellSaving(pid: number | undefined): void {
+  if (play().running && play().pid === pid)
+    toast.info('Still saving', 'The game closes once it has saved your world.')
 }
 
 /** Asks before the launcher quits during a game, since the game would close too. */
