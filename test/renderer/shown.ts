@@ -21,6 +21,7 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import type { BridgeEnvironment } from '#app/preload/bridge.js'
+import type { ActivePage } from '#app/renderer/js/app/context.js'
 import type { ClientState } from '#app/renderer/js/app/state.js'
 import type { EventChannel, Events, RequestChannel, RequestReply } from '#app/shared/channels.js'
 import { EVENTS, INVOKE } from '#app/shared/channels.js'
@@ -79,8 +80,10 @@ declare global {
     push(channel: string, payload: unknown): void
     /** Presses or changes the control, and lets everything happen that follows. */
     act(control: Control, text?: string): Promise<void>
-    /** From now on, `restore` returns to what is visible now. */
-    begin(): Promise<void>
+    /**
+     * Presses the controls of these names. From now on, `restore` returns to what is visible then, with these messages.
+     */
+    begin(first: readonly string[], messages: readonly PushedEvent[]): Promise<void>
     /** Returns false if that takes a new window. */
     restore(): Promise<boolean>
     view(): Promise<View>
@@ -105,7 +108,9 @@ export async function openStage(): Promise<Stage> {
 async function plays(page: TestPage, name: string, scene: Scene): Promise<void> {
   const file = join(FOLDER, `${name}.txt`)
   const { outline, sent } = await open(page, scene)
-  const lines = [...outline, '', 'AT THE START', ...sent.map(line => `  ${line}`), '', 'PRESSED']
+  // What the page asks for when it opens is no matter of the parts around it.
+  const start = scene.within && !scene.first ? [] : ['AT THE START', ...sent.map(line => `  ${line}`), '']
+  const lines = [...outline, '', ...start, 'PRESSED']
   lines.push(...(await pressAll(page, scene)))
   const text = `${lines.join('\n')}\n`
   if (process.env.PELTO_RECORD) {
@@ -142,13 +147,10 @@ async function open(page: TestPage, scene: Scene): Promise<{ outline: string[]; 
       if (!globalThis.peltoBoot.done) throw new Error(`The window did not open: ${stage.sent.join('\n')}`)
       for (const [channel, payload] of events) stage.push(channel, payload)
       await time.pass(1000)
-      for (const name of first) {
-        const control = reading.controls('body').findLast(({ name: own }) => own === name)
-        if (!control) throw new Error(`There is no “${name}”`)
-        stage.sent.splice(0)
-        await stage.act(control)
-      }
-      await stage.begin()
+      await stage.begin(
+        first,
+        events.filter(([channel]) => channel === 'event:toast'),
+      )
       return { outline: reading.outline(within), sent: stage.sent.splice(0) }
     },
     events,
@@ -342,8 +344,11 @@ function giveHands(): void {
   const ANSWER_TIME = 900 // ms: all that answers a click has happened, and no message has gone yet
   const address: string = '/window/page.js'
   const launcher = (): Promise<typeof import('#app/renderer/js/main.js')> => import(address)
+  /** The page before the first controls are pressed. */
+  let rest: { outline: string; state: ClientState; page: Pick<ActivePage, 'id' | 'params'> } | null = null
+  let first: readonly string[] = []
+  let messages: readonly PushedEvent[] = []
   let start = { outline: '', state: '' }
-  let state: ClientState | null = null
 
   const look = () => reading.outline(`${PAGE}, ${LAYERS}, #toasts`).join('\n')
   const key = (target: EventTarget, key: string) => {
@@ -375,13 +380,29 @@ function giveHands(): void {
     } else if (element instanceof HTMLElement) element.click()
     await time.pass(ANSWER_TIME)
   }
+  /** Returns the name of the first control that isn't there. */
+  const pressFirst = async () => {
+    for (const name of first) {
+      const control = reading.controls('body').findLast(({ name: own }) => own === name)
+      if (!control) return name
+      globalThis.stage.sent.splice(0)
+      await act(control)
+    }
+    leaveFocus()
+    return null
+  }
   const stage = {
     act,
-    async begin() {
-      const { store } = await launcher()
+    async begin(names: readonly string[], toasts: readonly PushedEvent[]) {
+      const { store, router } = await launcher()
       leaveFocus()
-      state = store.state
-      start = { outline: look(), state: JSON.stringify(state) }
+      const { id, params } = router.current() ?? { id: 'home', params: {} }
+      rest = { outline: look(), state: store.state, page: { id, params } }
+      first = names
+      messages = toasts
+      const missing = await pressFirst()
+      if (missing !== null) throw new Error(`There is no “${missing}”`)
+      start = { outline: look(), state: JSON.stringify(store.state) }
     },
     async restore() {
       const { store, router } = await launcher()
@@ -390,17 +411,26 @@ function giveHands(): void {
         await time.pass(300)
       }
       for (const button of document.querySelectorAll<HTMLElement>('.toast__close')) button.click()
-      const isAsBefore = () => {
+      for (const [channel, payload] of messages) globalThis.stage.push(channel, payload)
+      await time.pass(messages.length > 0 ? 1000 : 0)
+      if (!rest) return false
+      const { state, page, outline } = rest
+      const isAtRest = () => {
         leaveFocus()
-        return look() === start.outline && JSON.stringify(store.state) === start.state
+        return look() === outline && JSON.stringify(store.state) === JSON.stringify(state)
       }
-      if (isAsBefore()) return true
-      if (state) store.replace(state)
-      await time.pass(100)
-      if (isAsBefore()) return true
-      await router.reload()
-      await time.pass(ANSWER_TIME)
-      return isAsBefore()
+      if (!isAtRest()) {
+        store.replace(state)
+        await time.pass(100)
+      }
+      if (!isAtRest()) {
+        await router.go(page.id, page.params, { keepScroll: false })
+        store.replace(state)
+        await time.pass(ANSWER_TIME)
+      }
+      if (!isAtRest()) return false
+      if ((await pressFirst()) !== null) return false
+      return look() === start.outline && JSON.stringify(store.state) === start.state
     },
     async view() {
       const { router } = await launcher()

@@ -1,0 +1,134 @@
+/** What the parts of the window around the pages show and do. */
+import { after, before, test } from 'node:test'
+import type { ShellState } from '#app/shared/records/shell.js'
+import { ACCOUNTS, EVENING, INSTANCES, NOW, REPLIES } from '../../evening.js'
+import { openStage, refused, type Scene, type Stage } from '../../shown.js'
+
+let stage: Stage
+
+before(async () => {
+  stage = await openStage()
+})
+
+after(() => stage.close())
+
+const scene = (within: string, change: Partial<Scene> = {}): Scene => ({
+  page: 'home',
+  state: EVENING,
+  within,
+  ...change,
+  replies: { ...REPLIES, 'telemetry:health': { reachable: true, latencyMs: 34 }, ...change.replies },
+})
+const { settings } = EVENING
+const WIDE: ShellState = {
+  ...EVENING,
+  settings: { ...settings, appearance: { ...settings.appearance, sidebarCompact: false } },
+}
+const [, redstone] = INSTANCES
+const [, , sisko = null] = ACCOUNTS
+/** Everything below the names of the pages. */
+const CARDS = '.sidebar__label, .sidebar__section:not(:has([aria-label^="Home"]))'
+const SERVERS = {
+  servers: [
+    { id: 's1', name: 'Pelto SMP', host: 'play.pelto.example', port: 25565, ping: { online: true } },
+    { id: 's2', name: 'Saari <b>', host: 'saari.example', port: 25570, ping: { online: false } },
+  ],
+}
+
+const scenes: Readonly<Record<string, Scene>> = {
+  sidebar: scene('#sidebar', { press: '.sidebar__label' }),
+  'sidebar-wide': scene('#sidebar', {
+    state: { ...WIDE, accounts: { accounts: ACCOUNTS, activeId: 'sisko', active: sisko } },
+    press: CARDS,
+  }),
+  'sidebar-while-playing': scene('#sidebar', {
+    state: WIDE,
+    events: [
+      [
+        'event:gameState',
+        { type: 'status', state: 'running', instanceId: 'kotipelto', startedAt: NOW - 420_000 },
+      ],
+      ['event:scanProgress', { phase: 'start' }],
+    ],
+    press: '.nobody',
+  }),
+  'sidebar-empty': scene('#sidebar', {
+    state: {
+      ...WIDE,
+      instances: { list: [], selectedId: null, lastPlayedId: null },
+      accounts: { accounts: [], activeId: null, active: null },
+    },
+    press: CARDS,
+  }),
+  titlebar: scene('#titlebar', { replies: { 'servers:list': SERVERS } }),
+  'titlebar-offline': scene('#titlebar', {
+    state: { ...EVENING, shell: { ...EVENING.shell, maximized: true } },
+    replies: { 'telemetry:health': refused('No answer') },
+    press: '.titlebar__lead',
+  }),
+  palette: scene('.palette', {
+    first: ['Open the command palette'],
+    // The palette shows no more than sixty commands.
+    state: { ...EVENING, sections: [] },
+    replies: {
+      'diag:report': { file: '/data/report <b>.txt' },
+      'mods:refresh': { mods: [{}, {}, {}] },
+      'mods:setEnabledBulk': { changed: 5, blocked: 1, blockedNames: ['Wurst <b>'], failed: [] },
+      'servers:list': SERVERS,
+      'servers:pingAll': SERVERS,
+      'updater:check': { status: 'current' },
+    },
+  }),
+  notifications: scene('#menuLayer', {
+    first: ['2 unread notifications'],
+    events: [
+      [
+        'event:toast',
+        {
+          kind: 'error',
+          title: 'A mod is gone',
+          message: 'Moss <b>',
+          actions: [{ id: 'open:mods', label: 'Show mods', instance: redstone }],
+        },
+      ],
+      ['event:toast', { kind: 'badge', title: 'First steps', message: 'You started the game.' }],
+      ['event:toast', { kind: 'info', title: 'Nothing to keep' }],
+    ],
+  }),
+  messages: scene('#toasts', {
+    state: { ...EVENING, updater: { ...EVENING.updater, packaged: true } },
+    events: [
+      [
+        'event:toast',
+        {
+          title: 'Signed in',
+          life: 0,
+          actions: [{ id: 'play-as', label: 'Play as Veikko77', payload: { id: 'veikko' } }],
+        },
+      ],
+      [
+        'event:toast',
+        {
+          title: 'The game has crashed',
+          life: 0,
+          actions: [{ id: 'crash:analyse', label: 'Find the cause', instance: redstone, file: '/crash.txt' }],
+        },
+      ],
+      [
+        'event:toast',
+        { title: 'Exported', life: 0, actions: [{ id: 'reveal', label: 'Show it', path: '/data/a.txt' }] },
+      ],
+      ['event:updater', { status: 'available', update: { version: '1.5.0', notes: 'Faster <b>.' } }],
+    ],
+  }),
+  'update-is-ready': scene('#toasts', { events: [['event:updater', { status: 'downloaded' }]] }),
+  assistant: scene('.assistant', {
+    first: ['Ask the assistant'],
+    press: '.assistant__head, .assistant__composer',
+    replies: { 'ai:chat': { result: { text: 'Give it **more** memory.' } } },
+  }),
+}
+for (const [name, scene] of Object.entries(scenes)) {
+  test(`everything around the pages shows and does the right things: ${name.replaceAll('-', ' ')}`, () =>
+    stage.plays(`components/window/${name}`, scene))
+}
