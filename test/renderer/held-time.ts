@@ -3,6 +3,9 @@ declare global {
   var time: {
     /** Lets this many ms pass, and everything happen that was planned for them. */
     pass(ms: number): Promise<void>
+    now(): number
+    /** Sets the clock to an earlier time. What is planned keeps its distance. */
+    turnBack(to: number): void
   }
 }
 
@@ -135,5 +138,9 @@ export function holdTime(start: number): void {
     }
     now = end
   }
-  globalThis.time = { pass }
+  const turnBack = (to: number) => {
+    for (const task of tasks.values()) task.at += to - now
+    now = to
+  }
+  globalThis.time = { pass, now: () => now, turnBack }
 }

@@ -5,6 +5,8 @@ export interface Control {
   name: string
   /** The element's line in the outline. */
   line: string
+  /** Name of the card that it's on. */
+  card: string
 }
 
 declare global {
@@ -25,6 +27,7 @@ export function readPage(): void {
     'button, a[href], input, textarea, select, summary, [role=button], [role=switch], [role=option], [role=tab], [tabindex="0"]'
   const KINDS: Readonly<Record<string, string>> = {
     A: 'link',
+    ARTICLE: 'card',
     TEXTAREA: 'text field',
     SELECT: 'choice',
     checkbox: 'check box',
@@ -105,6 +108,7 @@ export function readPage(): void {
     const ids = element.getAttribute('aria-labelledby')?.split(' ') ?? []
     if (ids.length > 0) return tidy(ids.map(id => document.getElementById(id)?.textContent ?? '').join(' '))
     if (element.ariaLabel !== null) return element.ariaLabel
+    if (element.tagName === 'ARTICLE') return tidy(element.querySelector('h2, h3, h4')?.textContent ?? '')
     const labels =
       element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement ? element.labels : null
     return labels?.[0] ? tidy(labels[0].textContent) : ''
@@ -189,8 +193,11 @@ export function readPage(): void {
         if (line) put(line)
         return
       }
+      const { role, tagName } = element
       const layer =
-        element.role === 'dialog' ? `dialog “${nameOf(element)}”` : element.role === 'menu' && 'menu'
+        role === 'menu'
+          ? role
+          : (role === 'dialog' || tagName === 'ARTICLE') && `${role ?? 'card'} “${nameOf(element)}”`
       if (own || layer) {
         put(layer || own)
         inner += 1
@@ -227,8 +234,8 @@ export function readPage(): void {
       })
     },
     controls: selector =>
-      [...document.querySelectorAll(selector)]
-        .flatMap(part => [...part.querySelectorAll('*')])
+      [...document.querySelectorAll('body *')]
+        .filter(element => element.closest(selector))
         .filter(element => isControl(element) && isShown(element) && !element.matches(':disabled'))
         .flatMap(element => {
           const name = nameOf(element) || wordsIn(piecesOf(element))
@@ -245,6 +252,7 @@ export function readPage(): void {
               action,
               name,
               line: `${action === 'press' ? '' : `${action} `}${line}`,
+              card: nameOf(element.closest('article') ?? element),
             }))
         }),
     hasMenu: element => void menus.add(element),

@@ -19,7 +19,6 @@
 import assert from 'node:assert/strict'
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { isDeepStrictEqual } from 'node:util'
 import type { BridgeEnvironment } from '#app/preload/bridge.js'
 import type { ActivePage } from '#app/renderer/js/app/context.js'
 import type { ClientState } from '#app/renderer/js/app/state.js'
@@ -162,8 +161,8 @@ async function open(page: TestPage, scene: Scene): Promise<{ outline: string[]; 
 /** Presses every control, each time as if it were the first, and follows it into the menus and dialogs that it opens. */
 async function pressAll(page: TestPage, scene: Scene): Promise<string[]> {
   const lines: string[] = []
-  /** By their titles, the dialogs that were pressed through already. */
-  const known = new Map<string, readonly string[]>()
+  /** Menus and dialogs that were pressed through already. */
+  const known = new Set<string>()
 
   const follow = async (road: readonly Step[], within: string, before: View): Promise<void> => {
     const controls = await page.run(
@@ -182,7 +181,7 @@ async function pressAll(page: TestPage, scene: Scene): Promise<string[]> {
     for (const step of steps) {
       if (!(await page.run(() => stage.restore()))) await open(page, scene)
       for (const step of road) await page.run(press, step)
-      const { line, sent, view } = await page.run(press, step)
+      const { line, card, sent, view } = await page.run(press, step)
       // What another page shows and asks for is its own matter.
       const isOther = view.page !== before.page
       const leaves = sent.findIndex(request => request.startsWith('shell:setPage'))
@@ -191,15 +190,17 @@ async function pressAll(page: TestPage, scene: Scene): Promise<string[]> {
       const changes = isOther
         ? difference(before.layers, view.layers)
         : difference([...before.lines, ...before.layers], [...view.lines, ...view.layers])
-      const news = withoutClosed(changes)
-      const title = news.find(change => change.startsWith('+ dialog'))
-      const isKnown = title !== undefined && isDeepStrictEqual(known.get(title), news)
-      const isLong = news.length > LONGEST_DIALOG
+      const news = withoutParts(changes)
+      const title = news.find(change => /^\+ (dialog|menu)/.test(change))
+      // The menus of two cards look the same, but mustn't do the same.
+      const content = [title === '+ menu' && card, ...news].join('\n')
+      const isKnown = title !== undefined && known.has(content)
+      const isLong = title !== '+ menu' && news.length > LONGEST_DIALOG
       const told = title && (isKnown || isLong) ? [`${title} …`] : news
       const indent = '  '.repeat(road.length + 1)
       lines.push(indent + line, ...[...done, ...told].map(text => `${indent}    ${text}`))
-      if (title) known.set(title, news)
-      const opened = title ? DIALOG_BUTTONS : news.includes('+ menu') ? MENU : null
+      known.add(content)
+      const opened = title && (title === '+ menu' ? MENU : DIALOG_BUTTONS)
       if (opened && !isKnown && road.length < DEEPEST) await follow([...road, step], opened, view)
     }
   }
@@ -207,13 +208,14 @@ async function pressAll(page: TestPage, scene: Scene): Promise<string[]> {
   return lines
 }
 
-/** A dialog that closes is gone with all its lines, and nobody expects a menu to stay. */
-function withoutClosed(changes: readonly string[]): string[] {
-  let isClosing = false
+/** What is gone is gone with all its parts, and nobody expects a menu to stay. */
+function withoutParts(changes: readonly string[]): string[] {
+  let gone: string | null = null
   return changes.filter(line => {
-    const isPart = isClosing && line.startsWith('-   ')
-    if (!isPart) isClosing = /^- (dialog|menu)/.test(line)
-    return !isPart && !line.startsWith('- menu')
+    const [indent = ''] = /^[-+] +/.exec(line) ?? []
+    if (gone !== null && line.startsWith(`${gone} `)) return false
+    gone = /^- +(dialog|menu|card)/.test(line) ? indent : null
+    return !/^- +menu/.test(line)
   })
 }
 
@@ -235,13 +237,17 @@ interface View {
 }
 
 /** Runs in the page. Presses one control. */
-async function press({ within, index, text }: Step): Promise<{ line: string; sent: string[]; view: View }> {
+async function press({
+  within,
+  index,
+  text,
+}: Step): Promise<{ line: string; card: string; sent: string[]; view: View }> {
   const control = reading.controls(within)[index]
   if (!control) throw new Error(`There is no control ${index} in ${within}`)
   stage.sent.splice(0)
   await stage.act(control, text)
   const line = text ? `${control.line} ← ${text}` : control.line
-  return { line, sent: stage.sent.splice(0), view: await stage.view() }
+  return { line, card: control.card, sent: stage.sent.splice(0), view: await stage.view() }
 }
 
 /** The lines that only one of them has, in their order. */
@@ -342,13 +348,14 @@ function giveHands(): void {
   const PAGE = '#pageStack > .page:not([data-state="exiting"])'
   const LAYERS = '#menuLayer, #modalLayer, #paletteLayer, .wizard'
   const ANSWER_TIME = 900 // ms: all that answers a click has happened, and no message has gone yet
+  const UPDATE_TIME = 100 // ms
   const address: string = '/window/page.js'
   const launcher = (): Promise<typeof import('#app/renderer/js/main.js')> => import(address)
   /** The page before the first controls are pressed. */
   let rest: { outline: string; state: ClientState; page: Pick<ActivePage, 'id' | 'params'> } | null = null
   let first: readonly string[] = []
   let messages: readonly PushedEvent[] = []
-  let start = { outline: '', state: '' }
+  let start = { outline: '', state: '', time: 0 }
 
   const look = () => reading.outline(`${PAGE}, ${LAYERS}, #toasts`).join('\n')
   const key = (target: EventTarget, key: string) => {
@@ -438,7 +445,7 @@ function giveHands(): void {
       return {
         page: id,
         params: Object.keys(params).length > 0 ? JSON.stringify(params) : '',
-        lines: reading.outline(PAGE).map(line => line.trim()),
+        lines: reading.outline(PAGE),
         layers: reading.outline(`#toasts, ${LAYERS}`),
       }
     },

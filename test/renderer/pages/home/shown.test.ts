@@ -1,8 +1,31 @@
 import { after, before, test } from 'node:test'
-import { EVENING, REPLIES } from '../../evening.js'
-import { openStage, type Stage } from '../../shown.js'
+import { EVENING, INSTANCES, NOW, REPLIES } from '../../evening.js'
+import { NEVER, openStage, refused, type Stage } from '../../shown.js'
 
 let stage: Stage
+
+const MINUTE = 60_000
+const PLAYING = {
+  running: true,
+  instanceId: 'redstone',
+  instanceName: 'Redstone bench',
+  startedAt: NOW - 95 * MINUTE,
+  runningMs: 95 * MINUTE,
+  pid: 4242,
+  versionId: '1.20.4',
+  captureFile: '/games/redstone/log.txt',
+} as const
+const LINK = {
+  id: '1',
+  username: 'aino',
+  discriminator: null,
+  avatar: null,
+  linkedAt: NOW,
+  mc: null,
+  roles: [],
+  rolesSyncedAt: null,
+}
+const ACTIONS = '.hero, .work'
 
 before(async () => {
   stage = await openStage()
@@ -12,3 +35,112 @@ after(() => stage.close())
 
 test('the home page shows and does the right things on a usual evening', () =>
   stage.plays('pages/home/evening', { page: 'home', state: EVENING, replies: REPLIES }))
+
+test('a new player is greeted, and can sign in and make an instance', () =>
+  stage.plays('pages/home/new', {
+    page: 'home',
+    state: {
+      ...EVENING,
+      accounts: { accounts: [], activeId: null, active: null },
+      badges: [],
+      instances: { list: [], selectedId: null, lastPlayedId: null },
+      stats: {
+        ...EVENING.stats,
+        badges: [],
+        daysSinceInstall: 0,
+        launches: 0,
+        lastLaunchAt: 0,
+        totalPlaytimeMs: 0,
+        todayMs: 0,
+        weekMs: 0,
+        streak: { current: 0, best: 0, lastDay: null },
+        recentDays: [],
+        sessions: [],
+      },
+    },
+    replies: { ...REPLIES, 'telemetry:announcements': { announcements: [], fetchedAt: 0, offline: true } },
+  }))
+
+test('during a game, the home page says which one is running, and Play stops it', async () => {
+  const stats = { ...EVENING.stats, session: { ...PLAYING } }
+  const scene = { page: 'home', replies: { ...REPLIES, 'play:kill': { killed: true, pid: 4242 } } } as const
+  const instances = { ...EVENING.instances, selectedId: 'redstone' }
+  await stage.plays('pages/home/playing', {
+    ...scene,
+    state: { ...EVENING, instances, stats, play: PLAYING },
+    press: ACTIONS,
+  })
+  await stage.plays('pages/home/playing-another', {
+    ...scene,
+    state: { ...EVENING, stats, play: PLAYING },
+    press: '.play',
+  })
+})
+
+test('while a game is being prepared and a mod is added, both can be followed', () =>
+  stage.plays('pages/home/preparing', {
+    page: 'home',
+    state: {
+      ...EVENING,
+      play: { running: false, state: 'preparing', instanceId: 'kotipelto', at: NOW - MINUTE },
+    },
+    replies: REPLIES,
+    events: [
+      ['event:download', { phase: 'java', type: 'java', completed: 30, total: 120, instanceId: 'kotipelto' }],
+      ['event:modProgress', { phase: 'copy', name: 'lantern.jar', written: 500_000, total: 2_000_000 }],
+    ],
+    press: ACTIONS,
+  }))
+
+test('an install for another instance can be followed and cancelled', () =>
+  stage.plays('pages/home/installing', {
+    page: 'home',
+    state: EVENING,
+    replies: { ...REPLIES, 'versions:cancel': { cancelled: true } },
+    events: [
+      [
+        'event:download',
+        {
+          phase: 'download',
+          jobId: 'install_1',
+          cancellable: true,
+          instanceId: 'redstone',
+          version: '1.20.4',
+          files: { completed: 900, total: 3600 },
+          bytes: { received: 120_000_000, total: 400_000_000, percent: 30 },
+          speed: 9_000_000,
+          etaMs: 31_000,
+        },
+      ],
+    ],
+    press: ACTIONS,
+  }))
+
+test('without a connection, the home page offers nothing that needs one', () =>
+  stage.plays('pages/home/offline', {
+    page: 'home',
+    state: { ...EVENING, discord: { ...EVENING.discord, linked: LINK } },
+    replies: {
+      ...REPLIES,
+      'net:status': { online: false, checkedAt: NOW, since: NOW - MINUTE, latencyMs: null },
+      'telemetry:announcements': refused('No answer.'),
+      'versions:installed': { ready: false, version: '1.21.11' },
+    },
+    press: `${ACTIONS}, .announce`,
+  }))
+
+test('the home page says why something didn’t work', () =>
+  stage.plays('pages/home/refused', {
+    page: 'home',
+    state: { ...EVENING, instances: { ...EVENING.instances, list: INSTANCES.slice(0, 2) } },
+    replies: {
+      ...REPLIES,
+      'app:openExternal': refused('There is no browser.'),
+      'diag:cacheSize': refused('The folder can’t be read.'),
+      'diag:clearCache': refused('A file is in use.'),
+      'instances:select': refused('The list can’t be saved.'),
+      'play:launch': refused('The disk is full.'),
+      'stats:summary': refused('The figures are lost.'),
+      'versions:installed': NEVER,
+    },
+  }))
