@@ -352,10 +352,15 @@ function giveHands(): void {
   const address: string = '/window/page.js'
   const launcher = (): Promise<typeof import('#app/renderer/js/main.js')> => import(address)
   /** The page before the first controls are pressed. */
-  let rest: { outline: string; state: ClientState; page: Pick<ActivePage, 'id' | 'params'> } | null = null
+  let rest: {
+    outline: string
+    state: ClientState
+    page: Pick<ActivePage, 'id' | 'params'>
+    time: number
+  } | null = null
   let first: readonly string[] = []
   let messages: readonly PushedEvent[] = []
-  let start = { outline: '', state: '', time: 0 }
+  let start = { outline: '', state: '' }
 
   const look = () => reading.outline(`${PAGE}, ${LAYERS}, #toasts`).join('\n')
   const key = (target: EventTarget, key: string) => {
@@ -404,7 +409,7 @@ function giveHands(): void {
       const { store, router } = await launcher()
       leaveFocus()
       const { id, params } = router.current() ?? { id: 'home', params: {} }
-      rest = { outline: look(), state: store.state, page: { id, params } }
+      rest = { outline: look(), state: store.state, page: { id, params }, time: time.now() }
       first = names
       messages = toasts
       const missing = await pressFirst()
@@ -421,16 +426,18 @@ function giveHands(): void {
       for (const [channel, payload] of messages) globalThis.stage.push(channel, payload)
       await time.pass(messages.length > 0 ? 1000 : 0)
       if (!rest) return false
-      const { state, page, outline } = rest
+      const { state, page, outline, time: before } = rest
       const isAtRest = () => {
         leaveFocus()
         return look() === outline && JSON.stringify(store.state) === JSON.stringify(state)
       }
       if (!isAtRest()) {
+        time.turnBack(before - UPDATE_TIME)
         store.replace(state)
-        await time.pass(100)
+        await time.pass(UPDATE_TIME)
       }
       if (!isAtRest()) {
+        time.turnBack(before - ANSWER_TIME)
         await router.go(page.id, page.params, { keepScroll: false })
         store.replace(state)
         await time.pass(ANSWER_TIME)
