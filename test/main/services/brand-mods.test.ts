@@ -95,6 +95,11 @@ test("an instance gets the mods of its game version, and the player's own mods a
   assert.equal((await serverMods.sync(id)).removed, 2)
   assert.deepEqual(readdirSync(dir), ['fabric-api-1.jar', 'pelto-maps.jar'])
   serverMods.enable()
+  assert.deepEqual(
+    events.map(({ type }) => type),
+    ['synced', 'switched-off', 'switched-on'],
+    'the player is told',
+  )
   assert.equal((await serverMods.sync(id)).installed?.length, 2)
   const api = join(dir, 'fabric-api-1.jar')
   renameSync(api, `${api}.away`)
@@ -184,6 +189,57 @@ test('a published build replaces the packaged one if it fits and is complete', a
     readdirSync(join(paths.cache, 'server-mods')).map(name => basename(name)),
     ['q2-pelto-quests-q2.jar'],
   )
+})
+
+test('after each start, the launcher looks for releases, and announces them once, unless the player has chosen them', async t => {
+  const quests: PublishedMod = { modId: 'pelto-quests', id: 'n2', mcVersions: ['1.21.4'] }
+  const brand: PublishedMod = { modId: 'pelto-brand', id: 'n3', mcVersions: ['1.21.4'] }
+  const published = [quests, { ...quests, id: 'n1' }, brand]
+  playReleases(world, published)
+  const start = () => {
+    t.mock.timers.enable({ apis: ['setTimeout'] })
+    brandPayloads.refreshSoon()
+    t.mock.timers.tick(4000)
+    t.mock.timers.reset()
+  }
+  const shown = () =>
+    brandPayloads.status().mods.map(({ pinned, current, options }) => {
+      return [pinned, current?.id, ...options.map(({ id, local }) => `${id} ${local}`)]
+    })
+  const news = () => named('release-delivered').map(event => 'releaseId' in event && event.releaseId)
+  const asked = world.count(`${RELEASES}/v1/server-mods`)
+  serverMods.disable()
+  start()
+  await brandPayloads.refresh({ mc: '1.8.9' })
+  assert.equal(world.count(`${RELEASES}/v1/server-mods`), asked + 1, 'nobody needs releases without the mods')
+  serverMods.enable()
+  start()
+  await until(() => news().length === 2)
+  assert.deepEqual(shown(), [
+    [null, 'n3', 'n3 true'],
+    [null, 'n2', 'n2 true', 'n1 false'],
+  ])
+
+  brandPayloads.pin('pelto-brand', 'n3')
+  brandPayloads.pin('pelto-quests', 'n1')
+  brandPayloads.init()
+  await brandPayloads.refresh()
+  assert.deepEqual(shown(), [
+    ['n3', 'n3', 'n3 true'],
+    ['n1', 'n1', 'n2 true', 'n1 true'],
+  ])
+  brandPayloads.pin('pelto-brand', null)
+  // As after "Clear cache".
+  await removeOnceClosed(paths.cache)
+  await brandPayloads.refresh()
+  assert.deepEqual(news(), ['n3', 'n2'])
+
+  playReleases(world, [...published.slice(0, 2), { ...brand, id: 'n4' }])
+  await brandPayloads.refresh()
+  serverMods.disable()
+  start()
+  const kept = readdirSync(join(paths.cache, 'server-mods')).map(name => name.slice(0, 2))
+  assert.deepEqual(kept.sort(), ['n1', 'n4'])
 })
 
 test('if the file server hangs, the game starts soon, with the newest release that the instance has', async () => {

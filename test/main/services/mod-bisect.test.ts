@@ -203,8 +203,15 @@ test('a search that finds no single culprit leaves every mod as it was', async (
 
   await modBisect.start(id)
   assert.deepEqual(enabledIn(dir), [])
-  assert.equal(modBisect.report(true)?.outcome, 'not-mods')
+  const { outcome, suspectsServerMods } = modBisect.report(true) ?? {}
+  assert.deepEqual([outcome, suspectsServerMods], ['not-mods', false])
   assert.deepEqual(readdirSync(dir), before)
+
+  const ours = join(dir, 'pelto-brand-1.0.0+mc1.21.4.jar')
+  writeFileSync(ours, fabricMod('pelto-brand'))
+  await modBisect.start(id)
+  assert.equal(modBisect.report(true)?.suspectsServerMods, true)
+  rmSync(ours)
 
   await modBisect.start(id)
   modBisect.report(false)
@@ -225,12 +232,12 @@ test('if the launcher exits in the middle of a round, it continues later and los
   modBisect.init().flush()
   assert.deepEqual(modBisect.status(), round)
 
+  await mods.setEnabled(id, `${probe[0]}.jar`, false)
   // The launcher was killed when only some of the files were renamed.
   const file = paths.files.modBisect
   const stored = JSON.parse(readFileSync(file, 'utf8'))
   stored.run.switching = true
   writeFileSync(file, JSON.stringify(stored))
-  await mods.setEnabled(id, `${probe[0]}.jar`, false)
   modBisect.init()
   assert(modBisect.owns(id))
   assert.deepEqual(enabledIn(dir), probe)
@@ -264,6 +271,8 @@ test('if the launcher is killed while a search ends, the next one completes it, 
 
 test('a round can be judged once its game has been started, even after a restart', async () => {
   const { id } = modsIn(4)
+  const told: string[] = []
+  const stop = modBisect.on(({ type }) => told.push(type))
   await modBisect.start(id)
   assert.equal(modBisect.status()?.played, false)
   modBisect.noteGame('another')
@@ -273,6 +282,9 @@ test('a round can be judged once its game has been started, even after a restart
   assert.equal(modBisect.status()?.played, true)
   assert.equal(modBisect.report(false)?.played, false)
   modBisect.cancel()
+  modBisect.clear()
+  stop()
+  assert.deepEqual(told, ['step', 'step', 'step', 'ended', 'cleared'], 'the page follows')
 })
 
 test('a search switches the mods back on if the game gets another folder', async () => {
@@ -319,6 +331,7 @@ test('a search that ends while its drive is missing switches the mods on once th
   modBisect.noteGame(id)
   renameSync(dir, `${dir}-unplugged`)
   assert.throws(() => modBisect.report(false), /can’t be found/)
+  assert.throws(() => modBisect.prepareRound(id), /can’t be found/)
   assert.match(modBisect.cancel()?.note ?? '', /switched on as soon as/)
   await mods.list(id)
   renameSync(`${dir}-unplugged`, dir)
@@ -343,8 +356,12 @@ test('a search counts all instances that play in the same folder', async () => {
 
   await mods.setEnabledBulk(id, true)
   await modBisect.start(id)
+  const told: string[] = []
+  const stop = modBisect.on(({ type }) => told.push(type))
   await instances.remove(id)
+  stop()
   assert.deepEqual(readdirSync(dir), before)
+  assert.deepEqual(told, ['cleared'], 'the page shows no search that is gone')
 })
 
 test("no mod is switched off if the search can't be saved", async () => {
@@ -364,6 +381,11 @@ test('no mod is switched while the game is running, and an answer given meanwhil
   instances.protectRunning(() => playing)
   await assert.rejects(modBisect.start(id), /Close the game first/)
   playing = false
+  await instances.workIn(id, () => assert.rejects(modBisect.start(id), /something is being installed/))
+  const both = await Promise.allSettled([id, modsIn(4).id].map(modBisect.start))
+  assert.deepEqual(both.map(({ status }) => status).sort(), ['fulfilled', 'rejected'])
+  assert.throws(modBisect.clear, /still running/)
+  modBisect.cancel()
   await modBisect.start(id)
   playing = true
   assert.throws(modBisect.cancel, /Close the game first/)

@@ -13,6 +13,7 @@ import { setEnabledBulk } from '#app/main/services/mods/index.js'
 import { paths } from '#app/main/services/paths.js'
 import * as settings from '#app/main/services/settings.js'
 import type { InstanceView } from '#app/shared/records/instances.js'
+import type { DownloadMirror } from '#app/shared/records/settings.js'
 import { remove } from '../../../../remove.js'
 import { jar } from '../../../../world/jar.js'
 import { startGameWorld } from '../game-world.js'
@@ -157,15 +158,29 @@ test('a build that the catalogue doesn’t know is replaced, but not without a w
   assert.deepEqual(told, ['fabric-api-of-my-own.jar', 'fabric-api-0.140.2+1.20.4.jar'])
 })
 
-test('the API mod is downloaded from its makers if the player has chosen that', async () => {
+test('the API mod is downloaded from where the player wants, and then from its other source', async () => {
   const { id, game } = restart({ versions: ['1.20.4'] })
   const [{ files }] = JSON.parse(String(game.fabric.get(new URL(`${CATALOGUE}?game_versions=["1.20.4"]`))))
-  const makers = `${MAKERS}0.140.2%2B1.20.4/fabric-api-0.140.2%2B1.20.4.jar`
-  world.route(makers, { body: game.fabric.get(new URL(files[0].url)) })
-  settings.patch({ downloads: { mirror: 'fabric' } })
-  assert.equal((await fabric.ensureFabricApi(id, '1.20.4')).ok, true)
-  settings.patch({ downloads: { mirror: 'auto' } })
-  assert.deepEqual([world.count(makers), world.count(files[0].url)], [1, 0])
+  const catalogue = new URL(files[0].url)
+  const makers = new URL(`${MAKERS}0.140.2%2B1.20.4/fabric-api-0.140.2%2B1.20.4.jar`)
+  for (const { href } of [catalogue, makers]) world.route(href, { status: 404 })
+  const sources: [DownloadMirror, URL[]][] = [
+    ['fabric', [makers, catalogue]],
+    ['official', [catalogue]],
+    ['auto', [catalogue, makers]],
+  ]
+  for (const [mirror, expected] of sources) {
+    settings.patch({ downloads: { mirror } })
+    world.requests.length = 0
+    if (mirror === 'auto') world.route(makers.href, { body: game.fabric.get(catalogue) })
+    assert.equal((await fabric.ensureFabricApi(id, '1.20.4')).ok, mirror === 'auto')
+    const asked = world.requests.map(({ path }) => path).filter(path => path.endsWith('.jar'))
+    assert.deepEqual(
+      asked,
+      expected.map(({ host, pathname }) => `/${host}${pathname}`),
+    )
+  }
+  settings.resetAll()
 })
 
 test('no empty game folder replaces one whose drive is disconnected during a download', async t => {
@@ -272,6 +287,8 @@ test("if another game version was chosen meanwhile, a late loader doesn't bring 
   instances.update(id, { version: '1.20.4', loader: null })
   await assert.rejects(installed, /another game version/)
   assert.equal(fabric.effectiveVersion(instance(id)), '1.20.4')
+  await fabric.ensureFabricApi(id, '1.21.11')
+  assert.equal(fabric.gameVersionOf(instance(id)), '1.20.4')
 })
 
 test('the list of loaders is requested once, and a version with odd characters in its name can start', async () => {

@@ -14,6 +14,8 @@ import {
 import { basename, dirname, join } from 'node:path'
 import { test } from 'node:test'
 import * as instances from '#app/main/services/instances.js'
+import * as java from '#app/main/services/java/index.js'
+import * as jobs from '#app/main/services/jobs.js'
 import { installFabric } from '#app/main/services/minecraft/install/fabric.js'
 import {
   type InstallEvent,
@@ -21,9 +23,12 @@ import {
   install,
   removeVersion,
 } from '#app/main/services/minecraft/install/installer.js'
+import { installVersion } from '#app/main/services/minecraft/install/installs.js'
 import { isInstalled } from '#app/main/services/minecraft/install/verifier.js'
 import { paths } from '#app/main/services/paths.js'
+import * as settings from '#app/main/services/settings.js'
 import type { InstallSummary } from '#app/shared/records/versions.js'
+import { until } from '../../../../until.js'
 import { nativeFile, startGameWorld } from '../game-world.js'
 
 const NAMES = new URL('../../../../world/names.js', import.meta.url).href
@@ -150,6 +155,9 @@ test('a repair replaces all damaged files, even unpacked and copied ones', async
   ]
   const whole = damaged.map(file => readFileSync(file, 'latin1'))
   for (const file of damaged) writeFileSync(file, 'damaged')
+  // Earlier launchers noted no digests.
+  const record = join(paths.instanceNatives(id), 'natives.json')
+  writeFileSync(record, JSON.stringify({ ...JSON.parse(readFileSync(record, 'utf8')), digests: {} }))
   await installed(id, '1.6.4', { recheck: true })
   assert.deepEqual(
     damaged.map(file => readFileSync(file, 'latin1')),
@@ -256,6 +264,55 @@ test("a cancelled install doesn't change the old version", async () => {
   assert.deepEqual([nativesOf(id), await isInstalled(id, '1.20.4')], [before, false])
   await installed(id, '1.20.4')
   assert.equal(await isInstalled(id, '1.20.4'), true)
+})
+
+test("an install follows the player's settings, and one for another version takes its place", async () => {
+  const { id, game } = restart({ versions: ['1.20.4', '1.8.9'], assets: 20 })
+  instances.create({ name: 'Other' })
+  const addresses = [...game.files.addresses()]
+  const sounds = addresses.filter(address => address.includes('resources.download'))
+  for (const sound of sounds) world.route(sound, [{ status: 503 }, { body: game.files.get(sound) }])
+  settings.patch({ downloads: { retries: 0 } })
+  const refused = 'the player wants no second attempt, and nobody waits for the other files'
+  await assert.rejects(installVersion(id, '1.20.4'), /can’t be downloaded at the moment/, refused)
+  settings.resetAll()
+  await installVersion(id, '1.20.4')
+  const jar = join(paths.versions, '1.20.4/1.20.4.jar')
+  const whole = readFileSync(jar)
+  writeFileSync(jar, Buffer.alloc(whole.length))
+  await installVersion(id, '1.20.4')
+  assert.deepEqual(readFileSync(jar), whole)
+
+  const library = addresses.find(address => address.endsWith('part-2-1.189.jar')) ?? ''
+  world.route(library, { breaks: { how: 'stall' } })
+  const replaced = installVersion(id, '1.8.9')
+  await until(() => world.count(library) > 0)
+  await assert.rejects(instances.remove(id), /being installed/)
+  await installVersion(id, '1.20.4')
+  assert.equal((await replaced).summary.cancelled, true)
+})
+
+test('on a metered connection, games and Java are not downloaded if the player wants that, but start', {
+  skip: process.platform !== 'linux' && 'plays the part of a Linux program',
+}, async t => {
+  const { id } = restart({ versions: ['1.20.4', '1.8.9'] })
+  await installVersion(id, '1.20.4')
+  const { PATH } = process.env
+  const folder = dirname(paths.assets)
+  writeFileSync(join(folder, 'busctl'), '#!/bin/sh\necho u 1\n', { mode: 0o755 })
+  process.env.PATH = `${folder}:${PATH}`
+  settings.patch({ downloads: { pauseOnMetered: true } })
+  const giveUp = jobs.on(({ jobId, label }) => {
+    if (label?.startsWith('Waiting for a connection')) jobs.cancelJob(String(jobId))
+  })
+  t.after(() => {
+    giveUp()
+    process.env.PATH = PATH
+    settings.resetAll()
+  })
+  assert.equal((await installVersion(id, '1.8.9')).summary.cancelled, true)
+  await assert.rejects(java.installAsJob(17), { code: 'E_CANCELLED' })
+  assert.ok(!(await installVersion(id, '1.20.4')).summary.cancelled)
 })
 
 test('incomplete files are downloaded again, even without checksums', async () => {
