@@ -155,3 +155,49 @@ test('a redrawn field keeps the focus and the caret, and a written age grows', a
   })
   assert.deepEqual(result, [['second', 3], '1 minute ago', '2 minutes ago'])
 })
+
+test('Tab reaches a long row once, and the other keys move inside it', async () => {
+  const moves = await page.run(async () => {
+    const { el } = await import('#app/renderer/js/core/dom.js')
+    const { oneStop } = await import('#app/renderer/js/core/one-stop.js')
+    const items = ['a', 'b', 'c', 'd'].map(text => el('button', { text }))
+    const row = el('div', {}, items)
+    document.getElementById('stage')?.replaceChildren(row)
+    oneStop(row).set(items, items[1])
+    const reached = () => items.flatMap(item => (item.tabIndex === 0 ? item.textContent : [])).join()
+    const first = reached()
+    items[0]?.focus()
+    const keys = [
+      'ArrowRight',
+      'ArrowDown',
+      'End',
+      'ArrowRight',
+      'ArrowLeft',
+      'ArrowUp',
+      'Home',
+      'ArrowUp',
+      'x',
+    ]
+    return [
+      first,
+      ...keys.map(key => {
+        const event = new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true })
+        document.activeElement?.dispatchEvent(event)
+        // Other keys still scroll the page.
+        return `${key} ${document.activeElement?.textContent} ${reached()}${event.defaultPrevented ? '' : ' goes on'}`
+      }),
+    ]
+  })
+  assert.deepEqual(moves, [
+    'b',
+    'ArrowRight b b',
+    'ArrowDown c c',
+    'End d d',
+    'ArrowRight d d goes on',
+    'ArrowLeft c c',
+    'ArrowUp b b',
+    'Home a a',
+    'ArrowUp a a goes on',
+    'x a a goes on',
+  ])
+})

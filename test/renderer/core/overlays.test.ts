@@ -333,6 +333,44 @@ test('a tip appears even if the pointer slips off for a moment, never renders ma
   assert.deepEqual(await tips(), [])
 })
 
+test('a tip appears beside its element, and never outside the window', async () => {
+  const places = await page.run(() => {
+    const opener = document.getElementById('opener')
+    const stage = opener?.parentElement
+    if (!opener || !stage) throw new Error('The page is empty')
+    opener.dataset.tip = 'A long tip about a small button'
+    opener.dataset.tipDetail = 'The rest of it'
+    const { setTimeout } = window
+    Object.assign(window, { setTimeout: (run: () => void) => run() })
+    const placeAt = (left: number, top: number, side = '') => {
+      opener.style.cssText = `position: fixed; margin: 0; left: ${left}px; top: ${top}px`
+      stage.dataset.tipSide = side
+      document.body.dispatchEvent(new PointerEvent('pointerover', { bubbles: true }))
+      opener.dispatchEvent(new PointerEvent('pointerout', { bubbles: true }))
+      opener.dispatchEvent(new PointerEvent('pointerover', { bubbles: true }))
+      const tip = document.querySelector('.tooltip')?.getBoundingClientRect()
+      const own = opener.getBoundingClientRect()
+      if (!tip) return 'nowhere'
+      const isInside = tip.left >= 0 && tip.top >= 0 && tip.right <= innerWidth && tip.bottom <= innerHeight
+      const where =
+        tip.bottom < own.top
+          ? 'above'
+          : tip.top > own.bottom
+            ? 'below'
+            : tip.left > own.right
+              ? 'right'
+              : 'over'
+      return isInside ? where : `${where}, outside`
+    }
+    const found = [placeAt(400, 300), placeAt(400, 2), placeAt(0, 300), placeAt(960, 690)]
+    found.push(placeAt(10, 2, 'right'), placeAt(10, 680, 'right'))
+    Object.assign(window, { setTimeout })
+    delete stage.dataset.tipSide
+    return found
+  })
+  assert.deepEqual(places, ['above', 'below', 'above', 'above', 'right', 'right'])
+})
+
 test('at most four messages stay, also the progress of work that goes on, and texts of errors never become markup', async () => {
   const result = await page.run(async () => {
     const toast = await import('#app/renderer/js/core/toast.js')
