@@ -266,6 +266,29 @@ describe('a document kept in a file', () => {
     }
   })
 
+  it('keeps entries that a launcher on another computer has added meanwhile', async () => {
+    const openShared = () => {
+      const store = new JsonStore<{ list: { id: string }[] }>({ file, defaults: { list: [] } })
+      store.load()
+      return store
+    }
+    const add = (store: ReturnType<typeof openShared>, id: string) =>
+      store.patch({ list: [...store.data.list, { id }] })
+    add(openShared(), 'old')
+    saveAll()
+    const [here, there] = [openShared(), openShared()]
+    add(there, 'made there')
+    there.flush()
+    here.patch({ list: [{ id: 'made here' }] })
+    here.flush()
+    add(here, 'later')
+    await here.saved()
+    assert.deepEqual(
+      openShared().data.list.map(({ id }) => id),
+      ['made here', 'later', 'made there'],
+    )
+  })
+
   it('reports once that an entry is damaged, and keeps a copy of the file', () => {
     const content = '{"birds":[{"name":5}]}'
     writeFileSync(file, content)

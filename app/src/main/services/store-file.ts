@@ -1,12 +1,12 @@
-import { constants, copyFileSync, existsSync, renameSync } from 'node:fs'
+import { constants, copyFileSync, existsSync, renameSync, statSync } from 'node:fs'
 import { basename } from 'node:path'
 import { asError, codeOf, messageOf } from '../util/errors.js'
-import { isHeldBack, readNeeded, writeWholeFlushed, writeWholeSync } from '../util/files.js'
+import { isHeldBack, readNeeded, UnreachableFile, writeWholeFlushed, writeWholeSync } from '../util/files.js'
 import { NEW_HELD_MS } from '../util/held.js'
 import { memberOf, numberOf } from '../util/json.js'
 import { Listeners } from '../util/listeners.js'
 import { logger } from '../util/logger.js'
-import { withUnread } from '../util/objects.js'
+import { isHarmless, withUnread } from '../util/objects.js'
 
 interface Store {
   /** The number of changes so far. Missing if losing them does no harm. */
@@ -107,6 +107,8 @@ export class StoreFile {
   /** The content of the file, and how much of it the launcher understood. */
   #stored: unknown
   #read: unknown
+  /** Tells whether the file is still the one that was read or written last. */
+  #mark: string | undefined
   /** Set as long as the file is as a later version of the launcher has left it. */
   #laterVersion: number | undefined
 
@@ -137,8 +139,7 @@ export class StoreFile {
    * them once, because they stay.
    */
   understood(content: unknown, document: object, version = 1): void {
-    this.#stored = content
-    this.#read = document
+    this.#keepPace(content, document)
     const stored = numberOf(memberOf(content, 'version')) ?? 0
     this.#laterVersion = stored > version ? stored : undefined
     for (const [name, member] of Object.entries(document)) {
@@ -166,11 +167,10 @@ export class StoreFile {
     try {
       this.#makeWay()
       const next = document()
-      const content = withUnread(next, this.#stored, this.#read)
+      const content = this.#contentOf(next)
       writeWholeSync(this.path, asText(content), this.#mode, isLastTry ? { patienceMs: NEW_HELD_MS } : {})
       this.#writes += 1
-      this.#stored = content
-      this.#read = next
+      this.#keepPace(content, next)
       return undefined
     } catch (cause) {
       return isHeldBack(cause) && !isLastTry ? asError(cause) : reportFailure(this.path, cause)
@@ -187,15 +187,36 @@ export class StoreFile {
     try {
       this.#makeWay()
       const next = document()
-      const content = withUnread(next, this.#stored, this.#read)
+      const content = this.#contentOf(next)
       await writeWholeFlushed(this.path, asText(content), this.#mode, isLatest)
       if (!isLatest()) return undefined
-      this.#stored = content
-      this.#read = next
+      this.#keepPace(content, next)
       return undefined
     } catch (cause) {
       return reportFailure(this.path, cause)
     }
+  }
+
+  /**
+   * With what only the file knows. Players also open the same folder on two computers, so the file may have new entries
+   * from there. They stay in it for the next start.
+   */
+  #contentOf(next: object): unknown {
+    const content = withUnread(next, this.#stored, this.#read)
+    if (markOf(this.path) === this.#mark) return content
+    try {
+      const theirs = this.read()
+      return isHarmless(theirs) ? withUnread(content, theirs, this.#stored) : content
+    } catch (error) {
+      if (error instanceof UnreachableFile) throw error
+      return content
+    }
+  }
+
+  #keepPace(content: unknown, document: object): void {
+    this.#mark = markOf(this.path)
+    this.#stored = content
+    this.#read = document
   }
 
   #makeWay(): void {
@@ -226,6 +247,11 @@ export class StoreFile {
   #backupPath(): string {
     return `${this.path}.corrupt-${Date.now()}`
   }
+}
+
+function markOf(path: string): string | undefined {
+  const status = statSync(path, { throwIfNoEntry: false })
+  return status && `${status.ino} ${status.size} ${status.mtimeMs}`
 }
 
 /** Returns false if there is a copy already. That one stays: the launcher may have changed the file since. */
