@@ -3,7 +3,7 @@ import type { BisectStatus } from '#app/shared/records/bisect.js'
 import type { GameStatus } from '#app/shared/records/launch.js'
 import type { LogAnalysis, LogFileInfo } from '#app/shared/records/logs.js'
 import { EVENING, NOW, REPLIES } from '../../evening.js'
-import { openStage, type PushedEvent, type Replies, refused, type Stage } from '../../shown.js'
+import { NEVER, openStage, type PushedEvent, type Replies, refused, type Stage } from '../../shown.js'
 
 const MINUTE = 60_000
 const HOUR = 60 * MINUTE
@@ -192,7 +192,7 @@ test('the logs page opens the game’s newest log, and every button does what it
     page: 'logs',
     state: EVENING,
     replies: ANSWERS,
-    typed: { 'Search lines…': ' WOLVES ' },
+    typed: { 'Search lines…': ' WOLVES' },
   }))
 
 test('a crash is explained with its suspects, and each fix leads to its place', () =>
@@ -265,3 +265,17 @@ test('without logs, or if they can’t be read, the page says so', async () => {
     },
   })
 })
+
+test('while a log is analysed or an answer is saved, the logs page shows that', () =>
+  stage.plays('pages/logs/waiting', {
+    page: 'logs',
+    state: EVENING,
+    replies: {
+      ...searching(ROUND),
+      'logs:analyse': NEVER,
+      'mods:bisectReport': NEVER,
+      'mods:bisectCancel': NEVER,
+      'play:launch': NEVER,
+    },
+    press: `${PAGE} .bisect, ${PAGE} .logs__analysis`,
+  }))

@@ -1,7 +1,7 @@
 import { after, before, test } from 'node:test'
 import type { BadgeRow } from '#app/shared/records/stats.js'
 import { ACCOUNTS, EVENING, NOW, REPLIES } from '../../evening.js'
-import { openStage, type Replies, refused, type Stage } from '../../shown.js'
+import { NEVER, openStage, type Replies, refused, type Stage } from '../../shown.js'
 
 const HOUR = 3_600_000
 const DAY = 24 * HOUR
@@ -138,3 +138,19 @@ test('what the profile can’t do without a connection, or is refused, is said',
     press: '.none',
   })
 })
+
+test('while the profile waits for an answer, the button that was pressed says so', () =>
+  stage.plays('pages/profile/waiting', {
+    page: 'profile',
+    state: as(),
+    replies: {
+      ...ANSWERS,
+      'accounts:refreshSkin': NEVER,
+      'accounts:setActive': NEVER,
+      'discord:refresh': NEVER,
+      'diag:report': NEVER,
+    },
+    press: ['.player', '.listing', '.computer', '.panel__head']
+      .map(part => `.page:not([data-state="exiting"]) ${part}`)
+      .join(),
+  }))

@@ -9,7 +9,7 @@ import type {
   TopContributor,
 } from '#app/shared/records/scan.js'
 import { EVENING, NOW, REPLIES } from '../../evening.js'
-import { openStage, type PushedEvent, type Replies, refused, type Stage } from '../../shown.js'
+import { NEVER, openStage, type PushedEvent, type Replies, refused, type Stage } from '../../shown.js'
 
 const MINUTE = 60_000
 const DAY = 24 * 60 * MINUTE
@@ -278,3 +278,10 @@ test('what the scanner is refused is said, with its reason', () => {
     },
   })
 })
+
+test('while a file is checked, no other one can be chosen', () =>
+  stage.plays('pages/scanner/waiting', {
+    page: 'scanner',
+    state: EVENING,
+    replies: { ...ANSWERS, 'scan:run': NEVER, 'scan:history': NEVER },
+  }))

@@ -1,7 +1,7 @@
 import { after, before, test } from 'node:test'
 import type { DirectoryEntry, OfflinePing, OnlinePing, ServerView } from '#app/shared/records/servers.js'
 import { EVENING, NOW, REPLIES } from '../../evening.js'
-import { openStage, type Replies, refused, type Stage } from '../../shown.js'
+import { NEVER, openStage, type Replies, refused, type Stage } from '../../shown.js'
 
 const MINUTE = 60_000
 const DAY = 24 * 60 * MINUTE
@@ -113,7 +113,7 @@ const PRESSED = [
   '[data-group="tag:trade"]',
   '.directory',
 ]
-const press = PRESSED.map(part => `${PAGE} ${part}`).join()
+const inPage = (parts: readonly string[]) => parts.map(part => `${PAGE} ${part}`).join()
 
 let stage: Stage
 before(async () => {
@@ -127,8 +127,8 @@ test('the servers page shows who is on, and every button does what it says', () 
     state: EVENING,
     replies: ANSWERS,
     events: [['event:serverPing', { type: 'server', serverId: 'vaara', server: { ping: online(0, 7, 8) } }]],
-    press,
-    typed: { 'Filter your servers…': ' DARK ' },
+    press: inPage(PRESSED),
+    typed: { 'Filter your servers…': ' DARK' },
   }))
 
 test('without servers, the page says how to get some', () =>
@@ -156,8 +156,26 @@ test('what the back end refuses is said on the servers page, with its reason', (
       'servers:pingAll': refusal,
       'servers:search': refusal,
     },
-    press: ['.page-head', '.quick', '[data-group=favourites]', '.directory-card--featured']
-      .map(part => `${PAGE} ${part}`)
-      .join(),
+    press: inPage(['.page-head', '.quick', '[data-group=favourites]', '.directory-card--featured']),
   })
 })
+
+test('while the back end works on something for the servers page, that can be seen', () =>
+  stage.plays('pages/servers/waiting', {
+    page: 'servers',
+    state: EVENING,
+    replies: {
+      ...ANSWERS,
+      'servers:add': NEVER,
+      'servers:update': NEVER,
+      'servers:ping': NEVER,
+      'servers:pingAll': NEVER,
+      'servers:quickConnect': NEVER,
+    },
+    press: inPage([
+      '.page-head',
+      '.quick',
+      '[data-group=favourites] .server-card__actions',
+      '.directory-card--featured',
+    ]),
+  }))
