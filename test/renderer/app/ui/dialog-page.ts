@@ -86,7 +86,7 @@ beforeEach(() =>
     const account = { accounts: [{ id: 'a', name: 'Tuiskula' }] }
     const { partly } = await import('../../../partly.js')
     const state: StorePatch<ClientState> = partly({
-      instances: { list: [instance], selectedId: 'own' },
+      instances: { list: [{ ...instance, sharesWith: [] }], selectedId: 'own' },
       accounts: account,
       play: { running: false },
     })
