@@ -248,9 +248,14 @@ test('only administrators can change their sections, whichever request is used',
 
 test("a reset affects only what the settings page lists, and doesn't bring back the setup", async () => {
   await ask('app:completeWizard')
-  for (const reset of [() => ask('settings:resetSection', 'general'), () => ask('settings:resetAll')]) {
+  for (const reset of [
+    () => ask('settings:resetSection', 'general'),
+    () => ask('settings:resetAll'),
+    () => ask('shell:command', 'reset-settings'),
+  ]) {
     await ask('settings:patch', { general: { startPage: 'servers' } })
-    const { startPage, wizardCompleted } = (await reset()).settings.general
+    await reset()
+    const { startPage, wizardCompleted } = (await ask('settings:getAll')).settings.general
     assert.deepEqual([startPage, wizardCompleted], ['last', true])
   }
 })
@@ -312,6 +317,18 @@ test('the diagnostics report names what is missing and holds the latest log line
   assert.match(text, /^Answered: (\d+) of \1$/m)
   assert(!text.includes(launcher.dataDir), 'players post it, and their folders have their names')
   assert.match(text, /\[page:a-scope-of-more-than-thirty\] the page says hello$/m)
+})
+
+test('the other buttons of the settings do what they say', async () => {
+  const { launcherId } = await ask('app:info')
+  await ask('shell:command', 'new-launcher-id')
+  assert.notEqual((await ask('app:info')).launcherId, launcherId)
+  await ask('shell:command', 'open-folder')
+  assert(await openedBySystem(`${launcher.dataDir}\n`))
+  for (const isOn of [false, true]) {
+    assert.equal((await ask('brand:setEnabled', isOn)).mods.disabled, !isOn)
+    assert.deepEqual(await ask('window:setAlwaysOnTop', isOn), { alwaysOnTop: isOn })
+  }
 })
 
 test('an unknown command is refused with its name', async () => {

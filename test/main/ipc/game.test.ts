@@ -7,6 +7,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { type Launcher, startLauncher } from '../../launcher.js'
 import { removeOnceClosed } from '../../remove.js'
 import { until } from '../../until.js'
+import { playDiscord, type StandInDiscord } from '../../world/discord.js'
 import { startWorld } from '../../world/file-server.js'
 import { type GameServices, playGame } from '../../world/game-services.js'
 import { javaScript, playJava } from '../../world/java-services.js'
@@ -15,6 +16,9 @@ import { compileGame, howStarted, order, writeExecutable } from '../../world/sta
 const VERSION = '1.21.11'
 const folder = mkdtempSync(join(tmpdir(), 'pelto-game-requests-'))
 const world = await startWorld()
+const discordPrefix =
+  process.platform === 'win32' ? String.raw`\\?\pipe\pelto-game-` : join(folder, 'discord-ipc-')
+let discord: StandInDiscord
 let services: GameServices
 let launcher: Launcher
 
@@ -34,16 +38,19 @@ before(async () => {
     accessToken: `token of ${name}`,
   }))
   writeFileSync(join(dataDir, 'accounts.json'), JSON.stringify({ records }))
+  discord = await playDiscord(`${discordPrefix}0`, '1')
   launcher = await start()
 })
 after(async () => {
   await launcher.stop()
+  await discord.close()
   await world.close()
   await removeOnceClosed(folder)
 })
 
 function start(): Promise<Launcher> {
-  return startLauncher({ dataDir: join(folder, 'data') })
+  const env = { PELTO_DISCORD_CLIENT_ID: '1', PELTO_DISCORD_IPC_PREFIX: discordPrefix }
+  return startLauncher({ dataDir: join(folder, 'data'), env })
 }
 const ask: Launcher['ask'] = (channel, ...args) => launcher.ask(channel, ...args)
 
@@ -249,7 +256,8 @@ test('only a program that answers like Java can be chosen', async () => {
 
   writeExecutable(openFile, javaScript('99.0.1'))
   assert.equal((await ask('java:browse')).java?.major, 99)
-  const { resolution, requiredFor } = await ask('java:detect')
+  const { javas, resolution, requiredFor } = await ask('java:detect')
+  assert(javas.some(({ path }) => path === openFile))
   assert.deepEqual([resolution.java?.path, resolution.requiredMajor, requiredFor], [openFile, 21, VERSION])
   await ask('settings:patch', { java: { javaPath: '', autoDetect: true } })
 })
@@ -268,9 +276,13 @@ test('the demo runs without an account until it is stopped, and a crash is repor
   const toasts = () => launcher.told('event:toast').filter(({ silent, kind }) => !silent && kind !== 'badge')
   const game = join(launcher.dataDir, 'instances', String(selectedId), 'game')
   await assert.rejects(ask('play:launch'), /Sign in/)
+  const { server } = await ask('servers:add', { payload: { address: '192.168.178.20' } })
+  await ask('servers:quickConnect', server.id)
+  const friendsSee = (state: string) => until(() => discord.activities.some(shown => shown?.state === state))
 
   const started = await ask('play:launch', { demo: true })
   assert.deepEqual([started.instanceId, started.demo], [selectedId, true])
+  await friendsSee('First')
   assert((await howStarted(game)).game.includes('--demo'))
   assert.equal((await ask('play:status')).running, true)
   await assert.rejects(ask('play:launch', { demo: true }), /already running/)
@@ -283,7 +295,9 @@ test('the demo runs without an account until it is stopped, and a crash is repor
   assert.deepEqual(toasts(), [])
 
   order(game, 'err java.lang.OutOfMemoryError: no room for the sky', 'exit 1')
+  await ask('servers:update', server.id, { name: 'Friends' })
   await ask('play:launch', { demo: true })
+  await friendsSee('On Friends')
   const toast = await until(() => toasts()[0])
   assert.equal(toast.kind, 'error')
   const { list } = await ask('instances:list')
@@ -292,6 +306,11 @@ test('the demo runs without an account until it is stopped, and a crash is repor
   await launcher.click('.toast[data-kind="error"] .btn')
   const dialog = await launcher.waitFor(`document.querySelector('[data-dialog="crash-report"]')?.innerText`)
   assert.match(String(dialog), /ran out of memory[\s\S]*no room for the sky[\s\S]*Give the game more memory/)
+
+  await ask('servers:remove', server.id)
+  assert.doesNotMatch(JSON.stringify(discord.activities), /192/, 'friends never see an address')
+  await ask('settings:patch', { general: { discordRichPresence: false } })
+  await until(() => discord.activities.at(-1) === null)
 })
 
 test('after a start that fails at the last moment, neither the page nor Discord shows a running game', async () => {

@@ -56,6 +56,7 @@ test("the page gets the last lines of the game's log, and then everything that i
   while (!told().some(event => event.includes('The world is ready'))) await sleep(20)
   assert.deepEqual(await launcher.ask('logs:liveStop'), { tailing: false })
 
+  await launcher.ask('logs:clear')
   await launcher.ask('logs:clear', report)
   assert.notEqual(readFileSync(latest, 'utf8'), '', 'only the named file may be emptied')
   await launcher.ask('logs:clear', latest)

@@ -99,11 +99,17 @@ test('a mod is changed in the instance that the page has shown, even if another 
   for (const folder of [first, second])
     for (const name of ['a', 'b']) writeFileSync(join(folder ?? '', `${name}.jar`), fabricMod(name))
   await launcher.ask('mods:delete', 'a.jar', shown.id)
-  await launcher.ask('mods:setEnabledBulk', false, shown.id)
-  assert.deepEqual(
-    [readdirSync(first ?? ''), readdirSync(second ?? '').sort()],
-    [['b.jar.disabled'], ['a.jar', 'b.jar']],
-  )
+  const changes = [
+    { change: () => launcher.ask('mods:setEnabled', 'b.jar', false, shown.id), left: 'b.jar.disabled' },
+    { change: () => launcher.ask('mods:setEnabledBulk', true, shown.id), left: 'b.jar' },
+  ]
+  for (const { change, left } of changes) {
+    await change()
+    assert.deepEqual(
+      [readdirSync(first ?? ''), readdirSync(second ?? '').sort()],
+      [[left], ['a.jar', 'b.jar']],
+    )
+  }
 })
 
 test('removing an instance during a search switches its mods back on', async () => {

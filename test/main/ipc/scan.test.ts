@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { type Launcher, startLauncher } from '../../launcher.js'
 import { removeOnceClosed } from '../../remove.js'
+import { until } from '../../until.js'
 import { jar } from '../../world/jar.js'
 import { compileGame } from '../../world/stand-in-game/game.js'
 
@@ -33,6 +34,7 @@ test('a file is chosen, scanned, found again in the history, copied as text and 
     name === 'event:scanProgress' ? [Object(detail).phase] : [],
   )
   assert.deepEqual([phases[0], phases.at(-1)], ['start', 'done'])
+  await until(() => launcher.told('event:toast').some(({ title }) => title === 'Better safe'))
   assert.equal((await launcher.ask('scan:run', mod)).report.cached, true)
   assert.equal((await launcher.ask('scan:run', mod, true)).report.cached, false)
 

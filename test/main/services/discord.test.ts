@@ -112,10 +112,10 @@ test("if the service doesn't respond, the player is told, and can start another 
   assert.equal(Object(events.at(-1)).status, 'cancelled')
 
   // The player has closed the page.
-  t.mock.timers.enable({ apis: ['Date', 'setTimeout'], now: Date.now() })
   await discord.link(() => {})
-  t.mock.timers.tick(601_000)
-  assert.deepEqual([Object(events.at(-1)).status, discord.status().pending], ['expired', null])
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() + 601_000 })
+  await until(() => Object(events.at(-1)).status === 'expired')
+  assert.equal(discord.status().pending, null)
 })
 
 test("a late reply to a cancelled link doesn't affect the next one", async () => {

@@ -17,6 +17,7 @@ import { gzipSync } from 'node:zlib'
 import * as instances from '#app/main/services/instances.js'
 import type * as notes from '#app/main/services/logs/crash-notes.js'
 import * as logs from '#app/main/services/logs/index.js'
+import { setupOf } from '#app/main/services/logs/setup.js'
 import { paths } from '#app/main/services/paths.js'
 import * as settings from '#app/main/services/settings.js'
 import type { LogEvent } from '#app/shared/records/logs.js'
@@ -167,6 +168,7 @@ describe('the game logs', () => {
     const packed = gzipSync('first\nsecond\n'.repeat(2000))
     const cut = write('logs', 'cut.log.gz', packed.subarray(0, -12))
     assert.ok((await logs.read(id, cut, 100)).lines.includes('second'))
+    assert.equal((await logs.analyse(id)).file, cut)
     const damaged = write('logs', 'damaged.log.gz', Buffer.from('not packed at all'))
     await assert.rejects(logs.read(id, damaged, 100), /damaged/)
   })
@@ -292,6 +294,36 @@ describe('the game logs', () => {
     assert.deepEqual(await suspects(), ['lamp'])
   })
 
+  it('lead to the place where the player has set what an advice is about', () => {
+    const mods = [
+      mod('on', 'On'),
+      mod('off', 'Off', { enabled: false }),
+      mod('cleared', 'Cleared', { isInnocent: true }),
+    ]
+    const untouched = { memory: 'settings', hasOwnJava: false, options: [], mods: 1, serverMods: 'none' }
+    const changes: [change: () => unknown, setup: object][] = [
+      [() => {}, {}],
+      [() => instances.update(id, { memory: 4096 }), { memory: 'instance' }],
+      [
+        () => settings.patch({ minecraft: { customJvmArgs: '-Xmx3G' } }),
+        { memory: 'game-options', options: ['game-settings'] },
+      ],
+      [
+        () => instances.update(id, { customJvmArgs: '-Xmx3G' }),
+        { memory: 'instance-options', options: ['edit-instance'] },
+      ],
+      [
+        () => settings.patch({ java: { customArgs: '-Xmx3G', javaPath: '/java' } }),
+        { memory: 'java-options', options: ['java-settings', 'edit-instance'], hasOwnJava: true },
+      ],
+    ]
+    for (const [change, setup] of changes) {
+      change()
+      assert.deepEqual(setupOf(id, mods, false), { ...untouched, ...setup })
+    }
+    settings.patch({ java: { customArgs: '', javaPath: '' }, minecraft: { customJvmArgs: '' } })
+  })
+
   it('are searched for the latest crash, even if it has no report', async () => {
     logs.findSuspectsIn(async () => MODS)
     const banner = '---- Minecraft Crash Report ----\n'
@@ -338,6 +370,7 @@ describe('the game logs', () => {
     write('logs/launcher', 'run-5.log', `${failed}java.lang.Error: y\n${banner2}`, -121)
     const whole = await logs.analyse(id)
     assert.deepEqual([whole.file, whole.suspects[0]?.modId], [newest, 'create'])
+    assert.equal((await logs.analyse(id, report)).suspects[0]?.modId, 'lantern', 'other games don’t matter')
 
     logs.findSuspectsIn(async () => Promise.reject(new Error('unreadable')))
     assert.equal((await logs.analyse(id, latest)).meta.modCount, 0)

@@ -160,7 +160,13 @@ test('after joining a server, the selected instance starts there', () => {
 
 test('the search uses the launcher’s own service, or a built-in list if that fails', async () => {
   settings.patch({ advanced: { apiBaseUrl: world.origin } })
-  const rows = Array.from({ length: 70 }, (_, index) => ({ name: `S${index}`, host: 'S.example', port: '7' }))
+  const details = { tags: ['survival'], players: 3, featured: true }
+  const rows = Array.from({ length: 70 }, (_, index) => ({
+    name: `S${index}`,
+    host: 'S.example',
+    port: '7',
+    ...details,
+  }))
   world.route('/v1/servers/search', ({ query }) =>
     query.get('q') === 'a b&c'
       ? { body: { servers: [{ name: 5 }, null, ...rows], total: 900 } }
@@ -172,7 +178,7 @@ test('the search uses the launcher’s own service, or a built-in list if that f
     return answer.source === 'backend' && answer
   })
   assert.deepEqual([found.source, found.total, found.servers.length], ['backend', 900, 58])
-  assert.deepEqual(found.servers[0], { name: 'S0', host: 's.example', port: 7, tags: [] })
+  assert.deepEqual(found.servers[0], { name: 'S0', host: 's.example', port: 7, ...details })
 
   const network = SEED_DIRECTORY[0]
   const own = await servers.search(network?.name.toUpperCase())
