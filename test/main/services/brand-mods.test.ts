@@ -77,13 +77,15 @@ test('the packaged mods match the index, with one of each for every game version
 
 test("an instance gets the mods of its game version, and the player's own mods are never touched", async () => {
   const { id, dir } = fabricInstance('1.21.4')
-  writeFileSync(join(dir, 'pelto-maps.jar'), 'my own')
+  // Only its name is like that of a server mod.
+  const own = 'pelto-quests-of-my-own.jar'
+  writeFileSync(join(dir, own), jar({ 'fabric.mod.json': '{"schemaVersion":1,"id":"treasures"}' }))
   writeFileSync(join(dir, 'pelto-brand-0.9.jar'), 'old')
   writeFileSync(join(dir, `${BRAND}.disabled`), 'switched off by hand')
   writeFileSync(join(dir, QUESTS), 'cut off')
   const result = await serverMods.sync(id)
   assert.deepEqual([result.installed, result.refreshed, result.removed], [[BRAND], [QUESTS], 2])
-  const there = ['fabric-api-1.jar', BRAND, 'pelto-maps.jar', QUESTS]
+  const there = ['fabric-api-1.jar', BRAND, own, QUESTS]
   assert.deepEqual(readdirSync(dir).sort(), there.sort())
   assert.deepEqual(readFileSync(join(dir, QUESTS)), readFileSync(join(ASSETS, QUESTS)))
   const kept = readdirSync(join(paths.backups, 'mods', 'server-mods')).map(name => name.split('.jar')[0])
@@ -93,7 +95,7 @@ test("an instance gets the mods of its game version, and the player's own mods a
   serverMods.disable('It crashed.')
   serverMods.init()
   assert.equal((await serverMods.sync(id)).removed, 2)
-  assert.deepEqual(readdirSync(dir), ['fabric-api-1.jar', 'pelto-maps.jar'])
+  assert.deepEqual(readdirSync(dir), ['fabric-api-1.jar', own])
   serverMods.enable()
   assert.deepEqual(
     events.map(({ type }) => type),
@@ -111,7 +113,7 @@ test("an instance gets the mods of its game version, and the player's own mods a
   assert.equal((await serverMods.sync(id)).removed, 2)
   instances.update(id, { version: '1.8.9', loader: null })
   assert.equal((await serverMods.sync(id)).reason, 'There are no server mods for Minecraft 1.8.9.')
-  assert.deepEqual(readdirSync(dir), ['fabric-api-1.jar', 'pelto-maps.jar'])
+  assert.deepEqual(readdirSync(dir), ['fabric-api-1.jar', own])
 })
 
 test('a banned client is switched off before the game starts, however it got there', async () => {

@@ -4,11 +4,11 @@
  */
 import { existsSync, readdirSync, statSync } from 'node:fs'
 import { access, readdir, realpath, stat } from 'node:fs/promises'
-import { dirname } from 'node:path'
+import { dirname, join } from 'node:path'
 import { mapLimit } from '../util/pool.js'
 import { isModFile } from './mods/names.js'
 import { paths } from './paths.js'
-import { isManagedName } from './server-mod-names.js'
+import { isManaged } from './server-mod-names.js'
 
 export interface Folders {
   /** The instance's own folder. */
@@ -116,7 +116,7 @@ function keep(folders: Folders, exists: boolean, changedAt: number, names: () =>
   const modCount =
     known?.changedAt === changedAt
       ? known.modCount
-      : names().filter(name => isModFile(name) && !isManagedName(name)).length
+      : names().filter(name => isModFile(name) && !isManaged(join(folders.mods, name))).length
   const isSettled = Math.abs(Date.now() - changedAt) > SETTLED
   looks.set(keyOf(folders), { exists, modCount, changedAt: isSettled ? changedAt : -1 })
   return { exists, modCount }

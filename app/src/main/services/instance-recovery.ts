@@ -10,11 +10,12 @@ import type { InstanceRecord } from '../../shared/records/instances.js'
 import { gameOf } from '../../shared/version-name.js'
 import { messageOf } from '../util/errors.js'
 import { writeWholeSync } from '../util/files.js'
-import { fieldsOf, listOf, memberOf, parseJson, textOf } from '../util/json.js'
+import { fieldsOf, listOf, memberOf, numberOf, parseJson, textOf } from '../util/json.js'
 import { logger } from '../util/logger.js'
 import { asString, type NbtTag, parse, TAG } from '../util/nbt.js'
 import { isHarmless } from '../util/objects.js'
 import { worldsIn } from './instance-removal.js'
+import { compareVersions } from './mods/version-ranges.js'
 import { paths } from './paths.js'
 
 /** What a game was started with. */
@@ -54,7 +55,7 @@ export function noteLastGame(game: LastGame): void {
   const notes = foldersIn(paths.instances).map(({ name }) => noteOf(name))
   const before = Math.max(0, ...notes.map(changedAt))
   try {
-    writeWholeSync(path, JSON.stringify(game, null, 2))
+    writeWholeSync(path, JSON.stringify({ ...game, startedAt: Date.now() }, null, 2))
     // The clock may have been set back since the game before. The newest note still has to be that of the last one.
     const at = new Date(before + TIME_STEP_MS)
     if (changedAt(path) <= before) utimesSync(path, at, at)
@@ -64,11 +65,15 @@ export function noteLastGame(game: LastGame): void {
 }
 
 /** What the last game with this mods folder had. It was one of these instances'. */
-export function lastGame(modsFolder: string, ids: readonly string[]): Pick<LastGame, 'mods' | 'hadWorlds'> {
+export function lastGame(
+  modsFolder: string,
+  ids: readonly string[],
+): Pick<LastGame, 'mods' | 'hadWorlds'> & { startedAt: number } {
   const [latest] = latestNotes(ids).filter(game => hadMods(game, modsFolder))
   return {
     mods: (listOf(memberOf(latest, 'mods'), readPlayedMod) ?? []).filter(({ file }) => file !== REMOVED),
     hadWorlds: memberOf(latest, 'hadWorlds') === true,
+    startedAt: numberOf(memberOf(latest, 'startedAt')) ?? Number.POSITIVE_INFINITY,
   }
 }
 
@@ -86,13 +91,20 @@ export function forgetLastMod(modsFolder: string, ids: readonly string[], file: 
   changeLastMods(modsFolder, ids, mod => (mod.file === file ? { ...mod, file: REMOVED } : mod))
 }
 
-/** Call it when the player installs a mod: worlds that needed another version of it need this one from now on. */
+/**
+ * Call it when the player installs a mod: worlds that needed an older version of it need this one from now on. An older
+ * one takes the place of a newer one only if the player has removed that.
+ */
 export function replaceLastMod(
   modsFolder: string,
   ids: readonly string[],
   installed: Pick<PlayedMod, 'id' | 'version' | 'file'>,
 ): void {
-  changeLastMods(modsFolder, ids, mod => (mod.id === installed.id ? { ...mod, ...installed } : mod))
+  changeLastMods(modsFolder, ids, mod => {
+    const isKnown = Boolean(mod.version && installed.version)
+    const isNewer = mod.file !== REMOVED && isKnown && compareVersions(mod.version, installed.version) > 0
+    return mod.id === installed.id && !isNewer ? { ...mod, ...installed } : mod
+  })
 }
 
 function changeLastMods(

@@ -1,7 +1,7 @@
-/**
- * The network's own mods, which the launcher keeps up to date. They are recognised only by their file names.
- */
+/** The network's own mods, which the launcher keeps up to date. */
+import { basename } from 'node:path'
 import type { ServerModId } from '../../shared/records/server-mods.js'
+import { mayBeMod } from './mods/metadata.js'
 
 export const MOD_IDS: readonly ServerModId[] = ['pelto-brand', 'pelto-quests']
 
@@ -9,6 +9,11 @@ export const MOD_IDS: readonly ServerModId[] = ['pelto-brand', 'pelto-quests']
 export const ANY_VERSION: readonly string[] = ['*', 'any']
 
 /** Whether a file in a mods folder is a server mod, enabled or not. */
+export function isManaged(file: string): boolean {
+  return isManagedName(basename(file)) && mayBeMod(file, MOD_IDS)
+}
+
+/** Whether a server mod's file can have this name. */
 export function isManagedName(fileName: string): boolean {
   const name = fileName.toLowerCase()
   return /\.jar(\.disabled)?$/.test(name) && MOD_IDS.some(id => name.startsWith(`${id}-`))

@@ -8,7 +8,7 @@ import { messageOf } from '../../util/errors.js'
 import { listFolder, makeFolder } from '../../util/files.js'
 import { logger } from '../../util/logger.js'
 import * as instances from '../instances.js'
-import { isManagedName } from '../server-mod-names.js'
+import { isManaged } from '../server-mod-names.js'
 import * as stats from '../stats/index.js'
 import { forgetDelivered, isDelivered, noteDelivered } from './switch.js'
 
@@ -120,7 +120,8 @@ export function stopLive(playedMs = Number.POSITIVE_INFINITY, hasCrashed = false
 }
 
 function hasServerMod(instanceId: string): boolean {
-  return listFolder(instances.modsPath(instanceId)).some(name => isManagedName(name) && /\.jar$/i.test(name))
+  const dir = instances.modsPath(instanceId)
+  return listFolder(dir).some(name => /\.jar$/i.test(name) && isManaged(join(dir, name)))
 }
 
 function clipField(value = '', length: number): string {

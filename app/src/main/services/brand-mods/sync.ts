@@ -13,7 +13,7 @@ import * as instances from '../instances.js'
 import { apiReady, gameVersionOf } from '../minecraft/install/fabric.js'
 import { backUp, backupOf } from '../minecraft/install/mod-backups.js'
 import { list as countMods } from '../mods/library.js'
-import { isManagedName, MOD_IDS, servesVersion } from '../server-mod-names.js'
+import { isManaged, isManagedName, MOD_IDS, servesVersion } from '../server-mod-names.js'
 import { packagedVersions, payload, type ServerModJar } from './packaged.js'
 import { emit, isDisabled } from './switch.js'
 
@@ -165,7 +165,8 @@ async function clearManaged(dir: string): Promise<number> {
 async function sweepManaged(dir: string, keep: ReadonlySet<string> = new Set()): Promise<number> {
   let moved = 0
   for (const name of readdirSync(dir)) {
-    if (isManagedName(name) && !keep.has(name) && (await backUp(join(dir, name), 'server-mods'))) moved += 1
+    const file = join(dir, name)
+    if (!keep.has(name) && isManaged(file) && (await backUp(file, 'server-mods'))) moved += 1
   }
   return moved
 }

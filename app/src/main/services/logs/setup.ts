@@ -1,11 +1,12 @@
 /** What the player has set up for an instance, as far as it decides what helps against a crash. */
+import { join } from 'node:path'
 import { splitArguments } from '../../../shared/typed-java-options.js'
 import { listFolder } from '../../util/files.js'
 import * as serverMods from '../brand-mods/index.js'
 import type { SuspectMod } from '../crash-analyzer/directory.js'
 import type { PlaceOfOptions, Setup } from '../crash-analyzer/index.js'
 import * as instances from '../instances.js'
-import { isManagedName, managedLabel } from '../server-mod-names.js'
+import { isManaged, managedLabel } from '../server-mod-names.js'
 import * as settings from '../settings.js'
 
 /** Who decides how much memory a game may use. */
@@ -42,8 +43,9 @@ export function setupOf(instanceId: string, mods: readonly SuspectMod[], hasServ
 
 /** The server's own mods, which the list of the instance's mods leaves out. */
 export function serverModsIn(instanceId: string): SuspectMod[] {
-  return listFolder(instances.modsPath(instanceId))
-    .filter(name => isManagedName(name) && name.endsWith('.jar'))
+  const dir = instances.modsPath(instanceId)
+  return listFolder(dir)
+    .filter(name => name.endsWith('.jar') && isManaged(join(dir, name)))
     .map(fileName => ({
       fileName,
       displayName: managedLabel(fileName),

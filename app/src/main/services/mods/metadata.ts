@@ -92,6 +92,19 @@ export function lookInto<T>(jarPath: string, look: (archive: ZipArchive) => T): 
 }
 
 /**
+ * Whether a jar has one of these mods. A name like theirs isn't enough, because players bring mods with any name.
+ * Without a description that can be read, nothing but the name says what a file is, so this is true.
+ */
+export function mayBeMod(jarPath: string, ids: readonly string[]): boolean {
+  try {
+    const { id } = lookInto(jarPath, readModMetadata)
+    return id === null || ids.includes(id)
+  } catch {
+    return true
+  }
+}
+
+/**
  * Uses the first description that can be read. If there is none, the name of the first one still shows the
  * loader.
  */

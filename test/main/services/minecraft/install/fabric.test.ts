@@ -151,11 +151,13 @@ test('a build that the catalogue doesn’t know is replaced, but not without a w
   const mods = instances.modsPath(id)
   mkdirSync(mods, { recursive: true })
   writeFileSync(join(mods, 'fabric-api-of-my-own.jar'), jar({ 'fabric.mod.json': '{}' }))
+  writeFileSync(join(mods, 'fabric-api-boats.jar'), jar({ 'fabric.mod.json': '{"id":"boats"}' }))
   const told: string[] = []
   const stop = onApiReplaced(({ old, installed }) => told.push(old, installed))
   await fabric.installFabric(id, { gameVersion: '1.20.4' })
   stop()
   assert.deepEqual(told, ['fabric-api-of-my-own.jar', 'fabric-api-0.140.2+1.20.4.jar'])
+  assert.ok(existsSync(join(mods, 'fabric-api-boats.jar')), 'another mod with a name like that')
 })
 
 test('the API mod is downloaded from where the player wants, and then from its other source', async () => {

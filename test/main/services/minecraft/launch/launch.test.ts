@@ -120,6 +120,14 @@ async function stop(): Promise<void> {
   while (launch.status().running) await sleep(10)
 }
 
+/** A mod that adds a block. */
+function boatsOf(version: string): Buffer {
+  return jar({
+    'fabric.mod.json': JSON.stringify({ schemaVersion: 1, id: 'boats', name: 'Boats', version }),
+    'assets/boats/blockstates/oar.json': '{}',
+  })
+}
+
 describe('Play', () => {
   it('reports what is missing, and starts only one game at a time', async () => {
     const { id } = instances.create({ name: 'Empty' })
@@ -239,11 +247,6 @@ describe('Play', () => {
       rmSync(link)
       await stop()
     }
-    const boatsOf = (version: string) =>
-      jar({
-        'fabric.mod.json': JSON.stringify({ schemaVersion: 1, id: 'boats', name: 'Boats', version }),
-        'assets/boats/blockstates/oar.json': '{}',
-      })
     const boats = boatsOf('1')
     writeFileSync(join(folder, 'boats-1.jar'), boats)
     const note = join(paths.instance(id), 'last-game.json')
@@ -268,46 +271,48 @@ describe('Play', () => {
     })
     rmSync(folder, { recursive: true })
     fs.renameSync(`${folder} aside`, folder)
+    const missing = async () =>
+      (await missingMods(id)).map(({ name, isOff }) => (isOff ? `${name} (off)` : name))
     rmSync(join(folder, 'map.jar'))
-    assert.deepEqual(await missingMods(id), [], 'worlds don’t need a map')
+    assert.deepEqual(await missing(), [], 'worlds don’t need a map')
     rmSync(join(folder, 'boats-1.jar'))
-    assert.deepEqual(await missingMods(id), ['Boats'], 'a virus scanner took it for malware')
+    assert.deepEqual(await missing(), ['Boats'], 'a virus scanner took it for malware')
     writeFileSync(join(folder, 'boats-1.jar'), jar({ 'fabric.mod.json': '{"schemaVersion":1,"id":"lamps"}' }))
-    assert.deepEqual(await missingMods(id), ['Boats'], 'another mod has taken its name')
+    assert.deepEqual(await missing(), ['Boats'], 'another mod has taken its name')
     rmSync(join(folder, 'boats-1.jar'))
     const elsewhere = JSON.stringify(join(root, 'another computer')).slice(1, -1)
     const home = JSON.stringify(dirname(paths.instances)).slice(1, -1)
     writeFileSync(note, readFileSync(note, 'utf8').replaceAll(home, elsewhere))
-    assert.deepEqual(await missingMods(id), ['Boats'], 'it was lost on the way to this computer')
+    assert.deepEqual(await missing(), ['Boats'], 'it was lost on the way to this computer')
     writeFileSync(join(folder, 'boats-2.jar'), boats)
-    assert.deepEqual(await missingMods(id), [], 'the player has another version')
+    assert.deepEqual(await missing(), [], 'the player has another version')
     fs.renameSync(join(folder, 'boats-2.jar'), join(folder, 'boats-1.jar'))
     await mods.setEnabled(id, 'boats-1.jar', false)
-    assert.deepEqual(await missingMods(id), [], 'the player has switched it off')
+    assert.deepEqual(await missing(), ['Boats (off)'], 'the player has switched it off')
     const update = join(root, 'boats-3.jar')
     writeFileSync(update, boats)
     await mods.install(id, [update])
     rmSync(join(folder, 'boats-3.jar'))
-    assert.deepEqual(await missingMods(id), ['Boats'], 'it was off only because of the update')
+    assert.deepEqual(await missing(), ['Boats'], 'it was off only because of the update')
     await mods.setEnabled(id, 'boats-1.jar', true)
     await mods.install(id, [update])
     await mods.remove(id, 'boats-1.jar')
     await mods.remove(id, 'boats-3.jar')
-    assert.deepEqual(await missingMods(id), [], 'the player has removed it')
+    assert.deepEqual(await missing(), [], 'the player has removed it')
     await mods.install(id, [update])
     rmSync(join(folder, 'boats-3.jar'))
-    assert.deepEqual(await missingMods(id), ['Boats'], 'the player wanted it again')
+    assert.deepEqual(await missing(), ['Boats'], 'the player wanted it again')
     writeFileSync(join(folder, 'boats-3.jar'), boatsOf('0.9'))
-    assert.deepEqual(await missingMods(id), ['Boats 1'], 'a backup has brought back an older version')
+    assert.deepEqual(await missing(), ['Boats 1'], 'a backup has brought back an older version')
     fs.renameSync(join(folder, 'boats-3.jar'), join(folder, 'BOATS.JAR'))
     writeFileSync(join(folder, 'BOATS.JAR'), boatsOf('1.1'))
-    assert.deepEqual(await missingMods(id), ['Boats'], 'the loader skips it')
+    assert.deepEqual(await missing(), ['Boats'], 'the loader skips it')
     rmSync(join(folder, 'BOATS.JAR'))
     writeFileSync(join(folder, 'boats-1.jar'), boats)
     await launch.launch({ instanceId: id })
     await stop()
     rmSync(join(folder, 'boats-1.jar'))
-    assert.deepEqual(await missingMods(id), ['Boats'], 'it was back in the last game')
+    assert.deepEqual(await missing(), ['Boats'], 'it was back in the last game')
     fs.renameSync(join(saves, 'Old'), join(root, 'Old'))
     await assert.rejects(launch.launch({ instanceId: id }), { code: 'E_WORLDS' }, 'their drive may come back')
     fs.renameSync(join(root, 'Old'), join(saves, 'Old'))
@@ -377,6 +382,43 @@ describe('Play', () => {
     })
     await launch.launch({ instanceId: id, risksWorlds: true })
     await stop()
+  })
+
+  it('asks before worlds open without a mod that is off, and again once there are others', async () => {
+    serverMods.disable()
+    const { id } = instances.create({ name: 'Half read', version: '1.21.11' })
+    const game = instances.gamePath(id)
+    const save = (name: string) => {
+      fs.mkdirSync(join(game, 'saves', name))
+      writeFileSync(join(game, 'saves', name, 'level.dat'), '')
+    }
+    const play = async (risksWorlds = false, inGame = () => {}) => {
+      await launch.launch({ instanceId: id, risksWorlds })
+      inGame()
+      await stop()
+    }
+    save('Home')
+    writeFileSync(join(game, 'mods', 'boats.jar'), boatsOf('2'))
+    await play()
+    // As after a search for a broken mod, or an advice about a crash.
+    await mods.setEnabled(id, 'boats.jar', false)
+    await assert.rejects(play(), { code: 'E_WORLDS', message: /now they’re off: Boats\./ })
+    await play(true, () => save('Made without boats'))
+    await play()
+    save('From a friend')
+    await assert.rejects(play(), { code: 'E_WORLDS', message: /Boats/ })
+    await mods.setEnabled(id, 'boats.jar', true)
+    await play()
+    // A friend's older version, for which the player switches off the newer one.
+    const friends = join(root, 'boats-1.jar')
+    writeFileSync(friends, boatsOf('1'))
+    await mods.install(id, [friends])
+    await mods.setEnabled(id, 'boats.jar', false)
+    await assert.rejects(play(), { code: 'E_WORLDS', message: /now they’re off: Boats 2\./ })
+    await mods.remove(id, 'boats.jar.disabled')
+    await play()
+    await mods.remove(id, 'boats-1.jar')
+    await play()
   })
 
   it('opens no version that destroys newer worlds without a question', async () => {

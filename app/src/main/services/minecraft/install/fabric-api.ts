@@ -1,7 +1,7 @@
 /** The Fabric API: the mod that most other Fabric mods need, and of which every game version has its own builds. */
 import { existsSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { FABRIC, MODRINTH } from '../../../../shared/constants.js'
 import type { InstanceRecord } from '../../../../shared/records/instances.js'
 import type { FabricApiBuild, FabricApiResult, LoaderRecord } from '../../../../shared/records/loader.js'
@@ -15,7 +15,8 @@ import { logger } from '../../../util/logger.js'
 import { isArchive } from '../../../util/zip.js'
 import * as instances from '../../instances.js'
 import { list as countMods } from '../../mods/library.js'
-import { disabledForm } from '../../mods/names.js'
+import { mayBeMod } from '../../mods/metadata.js'
+import { disabledForm, enabledForm, isDisabled } from '../../mods/names.js'
 import { paths } from '../../paths.js'
 import * as settings from '../../settings.js'
 import { versionFolder } from './manifest.js'
@@ -27,6 +28,8 @@ const JAR_DOWNLOAD = { timeout: 120_000 }
 /** The folder for the catalogue's lists, one for each game version. */
 const LISTS = 'fabric-api'
 const API_JAR = /^fabric-api-.*\.jar$/i
+/** Builds for older versions of the game call themselves by the second one. */
+const API_IDS = ['fabric-api', 'fabric']
 
 /** A jar that isn't in the catalogue had to make room. The player must have brought it along. */
 export interface ApiReplaced {
@@ -45,14 +48,15 @@ let isAway = false
 /** Subscribes to jars of the player's own that were moved to the backups. */
 export const onApiReplaced = replaced.add
 
-/** Whether a file name, as it is while the mod is on, is that of a Fabric API. */
-export function isApiName(name: string): boolean {
-  return API_JAR.test(name)
+/** Whether a file in a mods folder is a Fabric API, enabled or not. */
+export function isApi(file: string): boolean {
+  return API_JAR.test(enabledForm(basename(file))) && mayBeMod(file, API_IDS)
 }
 
 /** The Fabric API jars that are enabled in this instance. */
 export function apiJars(instanceId: string): string[] {
-  return listFolder(instances.modsPath(instanceId)).filter(isApiName)
+  const dir = instances.modsPath(instanceId)
+  return listFolder(dir).filter(name => !isDisabled(name) && isApi(join(dir, name)))
 }
 
 /** The game version that the instance's mods are for. */

@@ -16,10 +16,10 @@ import { memberOf, parseJson, textOf } from '../../../util/json.js'
 import { logger } from '../../../util/logger.js'
 import * as instances from '../../instances.js'
 import { searchAround } from '../../mod-bisect.js'
-import { enabledForm, isDisabled, isModFile } from '../../mods/names.js'
+import { isDisabled, isModFile } from '../../mods/names.js'
 import { paths } from '../../paths.js'
-import { isManagedName } from '../../server-mod-names.js'
-import { apiReady, gameVersionOf, isApiName, reconcileApi } from './fabric-api.js'
+import { isManaged } from '../../server-mod-names.js'
+import { apiReady, gameVersionOf, isApi, reconcileApi } from './fabric-api.js'
 import { loaderProfile } from './fabric-profiles.js'
 import { documentPath } from './manifest.js'
 
@@ -40,9 +40,11 @@ export function profilePath(instanceId: string, profileId: string): string {
  */
 export function hasOwnMods(instanceId: string): boolean {
   const isSearching = searchAround(instanceId) !== null
-  return namesIn(instances.modsPath(instanceId))
+  const folder = instances.modsPath(instanceId)
+  return namesIn(folder)
     .filter(name => isModFile(name) && (isSearching || !isDisabled(name)))
-    .some(name => !isApiName(enabledForm(name)) && !isManagedName(name))
+    .map(name => join(folder, name))
+    .some(file => !isApi(file) && !isManaged(file))
 }
 
 /** Mods that are on, but only as links to files that aren't there: the loader ignores them without a word. */

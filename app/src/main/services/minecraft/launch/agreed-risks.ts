@@ -9,6 +9,8 @@ export interface Risk {
   reason: string
   /** Everything that it is about. As soon as there is more, the player is asked again. */
   stake: readonly string[]
+  /** The part of it that the last game has made, so that it has nothing to lose. */
+  made: readonly string[]
 }
 
 /** By instance, since the launcher has started. */
@@ -24,7 +26,9 @@ export function refuseUnknown(
 ): string[] {
   if (risksWorlds) agreed.set(instanceId, asked.get(instanceId) ?? agreedTo(instanceId))
   const known = agreedTo(instanceId)
-  const unknown = risks.filter(({ stake }) => !stake.every(part => known.includes(part)))
+  const unknown = risks.filter(
+    ({ stake, made }) => !stake.every(part => known.includes(part) || made.includes(part)),
+  )
   const stakes = risks.flatMap(({ stake }) => stake)
   if (unknown.length === 0) return stakes
   asked.set(instanceId, [...known, ...stakes])

@@ -12,10 +12,21 @@ import * as fabric from '../install/fabric.js'
 
 const OTHER_LOADERS: ReadonlySet<ModLoaderId> = new Set(['forge', 'neoforge', 'quilt'])
 
-/** The mods that this instance's worlds will need once they were open in the next game. */
+export interface MissingMod {
+  mod: PlayedMod
+  /** For the player. */
+  name: string
+  /** It's still there, but off. */
+  isOff: boolean
+}
+
+/**
+ * The mods that this instance's worlds will need once they were open in the next game, and those that they needed
+ * before: the player may only have agreed to play without them on a server, and can bring other worlds at any time.
+ */
 export async function neededMods(instanceId: string): Promise<PlayedMod[]> {
   const listed = (await mods.list(instanceId)).mods
-  return listed
+  const present = listed
     .filter(mod => mod.enabled && mod.addsContent && !isIgnored(instanceId, mod))
     .map(({ modId, displayName, version, baseName }) => ({
       id: modId ?? '',
@@ -23,6 +34,7 @@ export async function neededMods(instanceId: string): Promise<PlayedMod[]> {
       version: version ?? '',
       file: baseName,
     }))
+  return [...present, ...missingAmong(listed, instanceId).map(({ mod }) => mod)]
 }
 
 /** Whether the instance's loader leaves out this mod without a word, because it's made for another one. */
@@ -35,34 +47,36 @@ export function mayHaveWorlds(instanceId: string): boolean {
   return worldsIn(instances.gamePath(instanceId)).length > 0 || lastGameOf(instanceId).hadWorlds
 }
 
-function lastGameOf(instanceId: string): ReturnType<typeof lastGame> {
+export function lastGameOf(instanceId: string): ReturnType<typeof lastGame> {
   const { sharesWith } = instances.requireInstance(instanceId)
   return lastGame(instances.modsPath(instanceId), [instanceId, ...sharesWith])
 }
 
 /**
- * The names of the mods that the last game had and the next one wouldn't, unless the player has removed them or
- * switched them off. An older version of a mod doesn't know what the newer one has added.
+ * The mods that earlier games had and the next one wouldn't, unless the player has removed them. An older version of
+ * a mod doesn't know what the newer one has added.
  */
-export async function missingMods(instanceId: string): Promise<string[]> {
-  const before = lastGameOf(instanceId).mods
-  if (before.length === 0) return []
-  const listed = (await mods.list(instanceId)).mods
-  const missing = before.flatMap(({ id, name, version, file }) => {
+export async function missingMods(instanceId: string): Promise<MissingMod[]> {
+  if (lastGameOf(instanceId).mods.length === 0) return []
+  return missingAmong((await mods.list(instanceId)).mods, instanceId)
+}
+
+function missingAmong(listed: readonly ListedMod[], instanceId: string): MissingMod[] {
+  return lastGameOf(instanceId).mods.flatMap(mod => {
+    const { id, name, version, file } = mod
     const forms = mods.formsOf(file)
-    const older = listed.filter(mod => isLoaded(mod) && mod.modId === id && isOlder(mod, version))
+    const older = listed.filter(other => isLoaded(other) && other.modId === id && isOlder(other, version))
     // Another version of a mod may have another file name. If that is off, it's because of the version that is gone.
-    const isThere = listed
-      .filter(mod => !older.includes(mod))
-      .some(
-        mod =>
-          (forms.includes(mod.fileName) && !isAnother(mod, id)) ||
-          (isLoaded(mod) && (mod.modId === id || mod.provides?.includes(id) === true)),
+    const same = listed
+      .filter(other => !older.includes(other))
+      .filter(
+        other =>
+          (forms.includes(other.fileName) && !isAnother(other, id)) ||
+          (isLoaded(other) && (other.modId === id || other.provides?.includes(id) === true)),
       )
-    if (isThere) return []
-    return older.length > 0 ? `${name} ${version}` : name
+    if (same.some(({ enabled }) => enabled)) return []
+    return { mod, name: older.length > 0 ? `${name} ${version}` : name, isOff: same.length > 0 }
   })
-  return [...new Set(missing)]
 }
 
 /** The loader reads no other spelling of the ending. */

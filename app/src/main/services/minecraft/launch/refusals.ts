@@ -14,7 +14,7 @@ import { paths } from '../../paths.js'
 import * as fabric from '../install/fabric.js'
 import type { LaunchSpec, PreparedLaunch } from '../types.js'
 import { type Risk, refuseUnknown } from './agreed-risks.js'
-import { isIgnored, mayHaveWorlds, missingMods } from './last-mods.js'
+import { isIgnored, lastGameOf, mayHaveWorlds, missingMods } from './last-mods.js'
 
 export const NEEDS_MODS =
   'Without your mods, your worlds would lose everything that these have added, so the game doesn’t start.'
@@ -104,7 +104,7 @@ function folderRisk(instanceId: string): Risk | false {
     return false
   return {
     reason: `You’ve played ${name} before, but its folder is empty now: ${paths.instance(instanceId)}. Your worlds and mods aren’t there. If they’re on another drive, connect it, then start the launcher again.`,
-    stake: stakeOf('folder', instanceId, []),
+    ...stakeOf('folder', instanceId, []),
   }
 }
 
@@ -120,22 +120,30 @@ function versionRisk({
   const names = someOf(newer.map(world => `“${basename(world)}”`))
   return {
     reason: `Newer versions have saved worlds here: ${names}. If you open one in ${versionId}, everything in it is lost. Choose a newer version for them.`,
-    stake: stakeOf('version', instanceId, [version.chain[0] ?? versionId], newer),
+    ...stakeOf('version', instanceId, [version.chain[0] ?? versionId], newer),
   }
 }
 
 /** Worlds lose what mods have added if these are gone, switched off by the launcher, or ignored by the game's loader. */
 async function modRisk(instanceId: string, { searchRound }: LaunchRequest): Promise<Risk | false> {
   if (!mayHaveWorlds(instanceId)) return false
-  const gone = await missingMods(instanceId)
+  const missing = await missingMods(instanceId)
+  const namesOf = (areOff: boolean) => [
+    ...new Set(missing.filter(({ isOff }) => isOff === areOff).map(({ name }) => name)),
+  ]
+  const gone = namesOf(false)
   // A search for a broken mod has already said that its games are for new worlds.
   const unused = searchRound ? [] : await unusedMods(instanceId)
   const banned = unused.filter(({ blocked }) => blocked).map(({ displayName }) => displayName)
   const ignored = unused.filter(({ blocked }) => !blocked).map(({ displayName }) => displayName)
-  if (gone.length + unused.length === 0) return false
+  // A search has asked about those that it has switched off.
+  const off = modBisect.searchAround(instanceId) ? [] : namesOf(true).filter(name => !banned.includes(name))
+  if (gone.length + off.length + unused.length === 0) return false
   const reasons = [
     gone.length > 0 &&
-      `Mods of your last game are gone from ${instances.modsPath(instanceId)}: ${someOf(gone)}. If they’re on another drive, connect it first. A virus scanner may also have removed them.`,
+      `Mods that you’ve played with are gone from ${instances.modsPath(instanceId)}: ${someOf(gone)}. If they’re on another drive, connect it first. A virus scanner may also have removed them.`,
+    off.length > 0 &&
+      `You’ve played with these mods, and now they’re off: ${someOf(off)}. Switch them on again if one of your worlds needs them.`,
     banned.length > 0 &&
       `The launcher keeps these mods off, because they aren’t allowed on the servers: ${someOf(banned)}. Remove them if none of your worlds needs them.`,
     ignored.length > 0 &&
@@ -144,8 +152,9 @@ async function modRisk(instanceId: string, { searchRound }: LaunchRequest): Prom
   ]
   return {
     reason: reasons.filter(reason => reason !== false).join(' '),
-    stake: stakeOf('mods', instanceId, [
+    ...stakeOf('mods', instanceId, [
       ...gone,
+      ...off,
       ...unused.map(({ fileName, size }) => `${fileName} ${size}`),
     ]),
   }
@@ -156,22 +165,30 @@ function loaderRisk(instanceId: string, reason: string): Risk | false {
   if (!fabric.hasOwnMods(instanceId) || worldsIn(instances.gamePath(instanceId)).length === 0) return false
   return {
     reason: `${reason} The game runs without your mods, and your worlds lose everything that these have added.`,
-    stake: stakeOf('loader', instanceId, mods.enabledFiles(instanceId)),
+    ...stakeOf('loader', instanceId, mods.enabledFiles(instanceId)),
   }
 }
 
-/** Another world can have the name of one that is gone, but not its age. */
+/** Another world can have the name of one that is gone, but not its age. The game makes new worlds, too. */
 function stakeOf(
   kind: string,
   instanceId: string,
   things: readonly string[],
   worlds = worldsIn(instances.gamePath(instanceId)),
-): string[] {
-  const ages = worlds.map(
-    world => `${basename(world)} ${statSync(world, { throwIfNoEntry: false })?.birthtimeMs}`,
-  )
-  const { version } = instances.requireInstance(instanceId)
-  return [version, ...things, ...ages].map(part => `${kind}: ${part}`)
+): Pick<Risk, 'stake' | 'made'> {
+  const { version, lastPlayed } = instances.requireInstance(instanceId)
+  const { startedAt } = lastGameOf(instanceId)
+  const ages = worlds.map(world => {
+    const bornAt = statSync(world, { throwIfNoEntry: false })?.birthtimeMs ?? 0
+    return {
+      part: `${kind}: ${basename(world)} ${bornAt}`,
+      isMade: bornAt > startedAt && bornAt < lastPlayed,
+    }
+  })
+  return {
+    stake: [...[version, ...things].map(part => `${kind}: ${part}`), ...ages.map(({ part }) => part)],
+    made: ages.filter(({ isMade }) => isMade).map(({ part }) => part),
+  }
 }
 
 /**
