@@ -114,7 +114,8 @@ export async function openPage({
   const server = createServer(async (request, response) => {
     try {
       const { type, body } = await answer(new URL(request.url ?? '/', 'http://page').pathname)
-      response.writeHead(200, { 'content-type': type }).end(body)
+      // The page may be opened many times, and its scripts are only compiled once if the browser may keep them.
+      response.writeHead(200, { 'content-type': type, 'cache-control': 'max-age=3600' }).end(body)
     } catch {
       response.writeHead(404).end()
     }

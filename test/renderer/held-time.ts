@@ -17,11 +17,52 @@ declare global {
 export function holdTime(start: number): void {
   const FRAME = 16 // ms
   type Task = { at: number; every: number; run: () => void }
-  const real = { Date, fetch }
+  const RealDate = Date
   const tasks = new Map<number, Task>()
   let now = start
   let last = 0
   let loading = 0
+
+  /** Everything that these methods begin is over before time passes. */
+  const awaitAll = (owner: object, ...names: readonly string[]) => {
+    for (const name of names) {
+      const own: unknown = Reflect.get(owner, name)
+      if (typeof own !== 'function') continue
+      const awaited = async function (this: unknown, ...args: unknown[]): Promise<unknown> {
+        loading += 1
+        try {
+          return await Reflect.apply(own, this, args)
+        } finally {
+          loading -= 1
+        }
+      }
+      Reflect.set(owner, name, awaited)
+    }
+  }
+  awaitAll(globalThis, 'fetch', 'createImageBitmap')
+  awaitAll(Response.prototype, 'text', 'json', 'blob', 'arrayBuffer')
+
+  /** Pictures that haven't reported their end. */
+  const pictures = new Set<HTMLImageElement>()
+  const awaitPicture = (picture: HTMLImageElement) => {
+    if (pictures.has(picture)) return
+    pictures.add(picture)
+    for (const end of ['load', 'error'])
+      picture.addEventListener(end, () => pictures.delete(picture), { once: true })
+  }
+  const { prototype } = HTMLImageElement
+  const source = Object.getOwnPropertyDescriptor(prototype, 'src')
+  Object.defineProperty(prototype, 'src', {
+    ...source,
+    set(address: string) {
+      if (address) awaitPicture(this)
+      source?.set?.call(this, address)
+    },
+  })
+  prototype.setAttribute = function (name, value) {
+    if (name === 'src' && value) awaitPicture(this)
+    Element.prototype.setAttribute.call(this, name, value)
+  }
 
   const plan = (run: () => void, delay: number, every = 0) => {
     last += 1
@@ -29,7 +70,7 @@ export function holdTime(start: number): void {
     return last
   }
   const cancel = (id?: number) => void tasks.delete(id ?? 0)
-  class HeldDate extends real.Date {
+  class HeldDate extends RealDate {
     constructor(...parts: [] | [number | string]) {
       if (parts.length === 0) super(now)
       else super(...parts)
@@ -51,14 +92,6 @@ export function holdTime(start: number): void {
     requestIdleCallback: (run: IdleRequestCallback) =>
       plan(() => run({ didTimeout: false, timeRemaining: () => FRAME }), FRAME),
     cancelIdleCallback: cancel,
-    fetch: async (...args: Parameters<typeof fetch>) => {
-      loading += 1
-      try {
-        return await real.fetch.call(globalThis, ...args)
-      } finally {
-        loading -= 1
-      }
-    },
   })
 
   const observers = new Set<{ report(): boolean }>()
@@ -113,7 +146,7 @@ export function holdTime(start: number): void {
         port1.onmessage = resolve
         port2.postMessage(null)
       })
-    } while (loading > 0 || [...document.images].some(image => !image.complete && image.loading !== 'lazy'))
+    } while (loading > 0 || [...pictures].some(picture => picture.loading !== 'lazy'))
     port1.close()
   }
   const pass = async (ms: number) => {

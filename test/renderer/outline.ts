@@ -39,11 +39,12 @@ export function readPage(): void {
   const LONGEST_LINE = 160
   const menus = new WeakSet<Element>()
 
-  // Some elements have no box of their own, but their children do.
+  const LEAVING = '[data-leaving], [data-state="exiting"]'
+  /** If the elements around it are. Some have no box of their own, but their children do. */
   const isShown = (element: Element) =>
     (element.checkVisibility({ visibilityProperty: true }) ||
       getComputedStyle(element).display === 'contents') &&
-    !element.closest('[data-leaving], [data-state="exiting"]')
+    !element.matches(LEAVING)
   const isControl = (element: Element) => element.matches(CONTROLS) || menus.has(element)
   const tidy = (text: string) => text.replace(/\s+/g, ' ').trim()
 
@@ -169,10 +170,23 @@ export function readPage(): void {
       .join(' ')
   }
 
+  /** Elements with controls, headings and the like inside. They need several lines. */
+  const wholes = new Set<Element>()
+  const findWholes = () => {
+    wholes.clear()
+    for (const part of document.querySelectorAll(`${CONTROLS}, h1, h2, h3, h4, [role=progressbar]`)) {
+      let around = part.parentElement
+      while (around && !wholes.has(around)) {
+        wholes.add(around)
+        around = around.parentElement
+      }
+    }
+  }
+
   const read = (element: Element, depth: number, lines: string[]): void => {
     if (!isShown(element)) return
     const put = (text: string) => lines.push('  '.repeat(depth) + text)
-    const hasParts = element.querySelector(`${CONTROLS}, h1, h2, h3, h4, [role=progressbar]`) !== null
+    const hasParts = wholes.has(element)
     const heading = /^H(\d)$/.exec(element.tagName)?.[1]
     let inner = depth
     if (heading) {
@@ -197,7 +211,10 @@ export function readPage(): void {
       const layer =
         role === 'menu'
           ? role
-          : (role === 'dialog' || tagName === 'ARTICLE') && `${role ?? 'card'} “${nameOf(element)}”`
+          : (role === 'dialog' || tagName === 'ARTICLE') &&
+            [role ?? 'card', nameOf(element) && `“${nameOf(element)}”`, !element.ariaLabel && own]
+              .filter(Boolean)
+              .join(' ')
       if (own || layer) {
         put(layer || own)
         inner += 1
@@ -219,6 +236,7 @@ export function readPage(): void {
 
   globalThis.reading = {
     outline(selector) {
+      findWholes()
       const lines: string[] = []
       for (const part of document.querySelectorAll(selector)) read(part, 0, lines)
       return lines.flatMap((line, at) => {
@@ -235,11 +253,9 @@ export function readPage(): void {
     },
     controls: selector =>
       [...document.querySelectorAll('body *')]
-        .filter(element => element.closest(selector))
-        .filter(element => isControl(element) && isShown(element) && !element.matches(':disabled'))
+        .filter(element => isControl(element) && element.closest(selector))
+        .filter(element => !element.matches(':disabled') && isShown(element) && !element.closest(LEAVING))
         .flatMap(element => {
-          const name = nameOf(element) || wordsIn(piecesOf(element))
-          const line = describe(element)
           const isText = element.matches('textarea, input:not([type=checkbox], [type=radio])')
           const actions = [
             element.matches(CONTROLS) && (isText ? 'change' : 'press'),
@@ -250,9 +266,15 @@ export function readPage(): void {
             .map(action => ({
               element,
               action,
-              name,
-              line: `${action === 'press' ? '' : `${action} `}${line}`,
-              card: nameOf(element.closest('article') ?? element),
+              get name() {
+                return nameOf(element) || wordsIn(piecesOf(element))
+              },
+              get line() {
+                return `${action === 'press' ? '' : `${action} `}${describe(element)}`
+              },
+              get card() {
+                return nameOf(element.closest('article') ?? element)
+              },
             }))
         }),
     hasMenu: element => void menus.add(element),

@@ -135,9 +135,8 @@ async function open(page: TestPage, scene: Scene): Promise<{ outline: string[]; 
     'net:status': { online: true, checkedAt: NOW, since: NOW, latencyMs: 21 },
     ...replies,
   }
-  // Without movement, a page rests as soon as it has answered.
-  const script = `(${holdTime})(${NOW});(${readPage})();(${giveHands})();(${playBackEnd})(${JSON.stringify(all)});
-    addEventListener('DOMContentLoaded', () => ${UNDRAWN})`
+  const script = `${UNDRAWN}(${holdTime})(${NOW});(${readPage})();(${giveHands})();
+    (${playBackEnd})(${JSON.stringify(all)})`
   await page.open('/window/index.html', script)
   return page.run(
     async (events, first, within) => {
@@ -245,9 +244,15 @@ async function press({
   const control = reading.controls(within)[index]
   if (!control) throw new Error(`There is no control ${index} in ${within}`)
   stage.sent.splice(0)
+  // The control may be gone afterwards, or say something else.
+  const { line, card } = control
   await stage.act(control, text)
-  const line = text ? `${control.line} ← ${text}` : control.line
-  return { line, card: control.card, sent: stage.sent.splice(0), view: await stage.view() }
+  return {
+    line: text ? `${line} ← ${text}` : line,
+    card,
+    sent: stage.sent.splice(0),
+    view: await stage.view(),
+  }
 }
 
 /** The lines that only one of them has, in their order. */
@@ -327,6 +332,16 @@ function playBackEnd(replies: Readonly<Record<string, unknown>>): void {
     },
   })
   navigator.clipboard.writeText = async text => void sent.push(`copies “${text}”`)
+  // Nothing moves, so that a page rests as soon as it has answered.
+  const still = new CSSStyleSheet()
+  still.replaceSync('*, ::before, ::after { animation: none !important; transition: none !important }')
+  document.adoptedStyleSheets.push(still)
+  const { getContext } = HTMLCanvasElement.prototype
+  Object.assign(HTMLCanvasElement.prototype, {
+    getContext(this: HTMLCanvasElement, ...kind: unknown[]) {
+      return this.id === 'ambientParticles' ? null : Reflect.apply(getContext, this, kind)
+    },
+  })
   const matches = matchMedia.bind(globalThis)
   globalThis.matchMedia = query => matches(query.includes('prefers-reduced-motion') ? 'all' : query)
   const addListener = EventTarget.prototype.addEventListener
@@ -429,20 +444,23 @@ function giveHands(): void {
       const { state, page, outline, time: before } = rest
       const isAtRest = () => {
         leaveFocus()
-        return look() === outline && JSON.stringify(store.state) === JSON.stringify(state)
+        return store.state === state && look() === outline
       }
-      if (!isAtRest()) {
+      let isBack = isAtRest()
+      if (!isBack) {
         time.turnBack(before - UPDATE_TIME)
         store.replace(state)
         await time.pass(UPDATE_TIME)
+        isBack = isAtRest()
       }
-      if (!isAtRest()) {
+      if (!isBack) {
         time.turnBack(before - ANSWER_TIME)
         await router.go(page.id, page.params, { keepScroll: false })
         store.replace(state)
         await time.pass(ANSWER_TIME)
+        isBack = isAtRest()
       }
-      if (!isAtRest()) return false
+      if (!isBack || first.length === 0) return isBack
       if ((await pressFirst()) !== null) return false
       return look() === start.outline && JSON.stringify(store.state) === start.state
     },

@@ -1,0 +1,62 @@
+import { after, before, test } from 'node:test'
+import { EVENING, INSTANCES, NOW, REPLIES } from '../../evening.js'
+import { openStage, refused, type Stage } from '../../shown.js'
+
+let stage: Stage
+
+before(async () => {
+  stage = await openStage()
+})
+
+after(() => stage.close())
+
+test('everything on an instance’s card is for this instance', () =>
+  stage.plays('pages/instances/evening', {
+    page: 'instances',
+    state: EVENING,
+    replies: REPLIES,
+    typed: { 'Search instances…': '1.20 bench' },
+  }))
+
+test('while a game runs, it can be stopped, and no other starts', () =>
+  stage.plays('pages/instances/playing', {
+    page: 'instances',
+    state: {
+      ...EVENING,
+      play: {
+        running: true,
+        instanceId: 'redstone',
+        instanceName: 'Redstone bench',
+        startedAt: NOW - 95_000,
+        runningMs: 95_000,
+        pid: 4242,
+        versionId: '1.20.4',
+        captureFile: '/games/redstone/log.txt',
+      },
+    },
+    replies: { ...REPLIES, 'play:kill': { killed: true, pid: 4242 } },
+    press: '.inst-card__actions',
+  }))
+
+test('a player without instances is shown how to make one', () =>
+  stage.plays('pages/instances/none', {
+    page: 'instances',
+    state: { ...EVENING, instances: { list: [], selectedId: null, lastPlayedId: null } },
+    replies: REPLIES,
+  }))
+
+test('what can’t be done to an instance says why', () =>
+  stage.plays('pages/instances/refused', {
+    page: 'instances',
+    state: { ...EVENING, instances: { ...EVENING.instances, list: INSTANCES.slice(0, 1) } },
+    replies: {
+      ...REPLIES,
+      'app:openPath': refused('The folder is gone.'),
+      'instances:files': refused('The drive is asleep.'),
+      'instances:remove': refused('The game is still running.'),
+      'instances:select': refused('The list can’t be saved.'),
+      'instances:update': refused('The list can’t be saved.'),
+      'play:launch': refused('The disk is full.'),
+    },
+    press: '.inst-card__actions',
+  }))

@@ -1,0 +1,204 @@
+import { after, before, test } from 'node:test'
+import type { CatalogueHit, ModSearchResult } from '#app/shared/records/catalogue.js'
+import type { ListedMod, ModStats } from '#app/shared/records/mods.js'
+import type { ShellState } from '#app/shared/records/shell.js'
+import { EVENING, INSTANCES, NOW, REPLIES } from '../../evening.js'
+import { openStage, type Replies, refused, type Stage } from '../../shown.js'
+
+let stage: Stage
+
+const HOUR = 3_600_000
+
+const mod = (id: string, displayName: string, more: Partial<ListedMod>): ListedMod => ({
+  id,
+  fileName: id,
+  baseName: id.replace('.disabled', ''),
+  displayName,
+  modId: id.replace(/\W.*/, ''),
+  version: '1.0',
+  authors: [],
+  description: '',
+  loader: 'fabric',
+  mcVersions: ['>=1.21'],
+  mixinCount: 3,
+  flagged: null,
+  blocking: false,
+  blocked: false,
+  enabled: !id.endsWith('.disabled'),
+  size: 1_000_000,
+  modified: NOW - 9 * HOUR,
+  icon: null,
+  error: null,
+  ...more,
+})
+const MODS = [
+  mod('lantern.jar', 'Lantern', {
+    version: '2.4.1',
+    authors: ['Ilmari', 'Saara'],
+    description: 'Brings lamps.',
+    size: 2_300_000,
+    modified: NOW - 5 * HOUR,
+    addsContent: true,
+  }),
+  mod('swift.jar.disabled', 'Swift', { version: '0.9', authors: ['Oona'], description: 'Draws faster.' }),
+  mod('farsight.jar', 'Farsight', {
+    version: '3.1',
+    flagged: { id: 'far', label: 'Farsight', evidence: 'far/sight', kind: 'utility', severity: 'advisory' },
+  }),
+  mod('ghost.jar.disabled', 'Ghost', {
+    version: '6.6',
+    blocking: true,
+    blocked: true,
+    flagged: { id: 'ghost', label: 'Ghost client', evidence: 'gh/ost', kind: 'client', severity: 'block' },
+  }),
+  mod('torn.jar', 'torn', {
+    version: null,
+    error: 'The file ends too early.',
+    mcVersions: [],
+    loader: 'unknown',
+  }),
+]
+const STATS: ModStats = {
+  count: 5,
+  files: 'a',
+  enabled: 3,
+  disabled: 2,
+  bytes: 6_300_000,
+  flagged: 2,
+  blocked: 1,
+  unfinished: 0,
+  byLoader: { fabric: 4, unknown: 1 },
+  managedCount: 2,
+}
+const LIST = {
+  instanceId: 'kotipelto',
+  dir: '/games/kotipelto/mods',
+  mods: MODS,
+  stats: STATS,
+  missing: false,
+}
+const switched = (id: string) => ({ id, changed: true, stats: STATS })
+
+const hit = (id: string, title: string, more: Partial<CatalogueHit>): CatalogueHit => ({
+  id,
+  slug: id,
+  title,
+  description: `About ${title}.`,
+  author: 'Ilmari',
+  icon: null,
+  downloads: 1200,
+  follows: 3,
+  categories: ['decoration'],
+  updated: NOW - 50 * HOUR,
+  installed: false,
+  ...more,
+})
+const FOUND: ModSearchResult = {
+  hits: [
+    hit('lan', 'Lantern', { installed: true }),
+    hit('map', 'Path map', { downloads: 7_400_000, author: 'Oona', categories: ['utility', 'world'] }),
+  ],
+  total: 31,
+  offset: 0,
+  pageSize: 2,
+  cached: false,
+  gameVersion: '1.21.11',
+  loader: 'fabric',
+  loaderIsAssumed: false,
+}
+const MOD_REPLIES: Replies = {
+  ...REPLIES,
+  'mods:refresh': LIST,
+  'mods:list': LIST,
+  'mods:browse': FOUND,
+  'mods:delete': { removed: 'removed.jar', trash: '/data/removed-mods/removed.jar', stats: STATS },
+  'mods:installProject': {
+    installed: [{ name: 'path-map.jar', blocked: false }],
+    duplicates: [],
+    blocked: 0,
+    flagged: [],
+    failed: [],
+    skipped: [],
+    switchedOn: ['Swift'],
+    projects: ['map'],
+  },
+  'mods:inspect': {
+    mixinCount: 8,
+    mcVersions: ['1.21.11'],
+    loader: 'fabric',
+    authors: ['Ilmari'],
+    version: '2.4.1',
+  },
+  'mods:setEnabled': switched('lantern.jar.disabled'),
+  'mods:setEnabled swift.jar.disabled': switched('swift.jar'),
+  'mods:setEnabled farsight.jar': switched('farsight.jar.disabled'),
+  'mods:setEnabledBulk': { changed: 2, blocked: 1, blockedNames: ['Ghost'], failed: [], stats: STATS },
+}
+const STATE: ShellState = {
+  ...EVENING,
+  mods: { instanceId: 'kotipelto', count: 5, bytes: 1, files: 'a', stats: STATS },
+}
+
+before(async () => {
+  stage = await openStage()
+})
+
+after(() => stage.close())
+
+test('the mods page shows and does the right things with mods of all kinds', () =>
+  stage.plays('pages/mods/evening', {
+    page: 'mods',
+    state: STATE,
+    replies: MOD_REPLIES,
+    press: '.page-head, .mods__toolbar, .mod-card:nth-child(-n+4)',
+    typed: { 'Search mods…': 'oona' },
+  }))
+
+test('the mods page says what is wrong if nothing can be changed', () =>
+  stage.plays('pages/mods/refused', {
+    page: 'mods',
+    state: {
+      ...STATE,
+      instances: {
+        ...EVENING.instances,
+        list: INSTANCES.map(instance => ({ ...instance, sharesWith: ['redstone'] })),
+      },
+    },
+    replies: {
+      ...MOD_REPLIES,
+      'brand:status': { mods: { disabled: true } },
+      'mods:delete': refused('The game is using this file.'),
+      'mods:setEnabled': refused('The game is using this file.'),
+      'mods:setEnabledBulk': refused('The folder is write-protected.'),
+      'mods:browse': refused('The catalogue is closed today.'),
+      'mods:revealFolder': refused('There is no file manager.'),
+    },
+    press: '.mods__toolbar, .page-head, .mod-card:first-child',
+  }))
+
+test('without mods, or without their folder, the mods page says how to go on', async () => {
+  const none = { ...LIST, mods: [], stats: { ...STATS, count: 0, bytes: 0, flagged: 0, managedCount: 0 } }
+  const scene = { page: 'mods', state: STATE, press: '.mods__list' } as const
+  await stage.plays('pages/mods/none', { ...scene, replies: { ...MOD_REPLIES, 'mods:refresh': none } })
+  const missing = { ...none, missing: true }
+  await stage.plays('pages/mods/missing', { ...scene, replies: { ...MOD_REPLIES, 'mods:refresh': missing } })
+})
+
+test('the catalogue offers what fits, and installs what was pressed', () =>
+  stage.plays('pages/mods/catalogue', {
+    page: 'mods',
+    state: STATE,
+    replies: MOD_REPLIES,
+    first: ['Find mods'],
+    within: '#modalLayer',
+    typed: { 'Search the catalogue…': 'map' },
+  }))
+
+test('the details of a mod are its own', () =>
+  stage.plays('pages/mods/details', {
+    page: 'mods',
+    state: STATE,
+    replies: MOD_REPLIES,
+    first: ['Details of Farsight'],
+    within: '#modalLayer',
+  }))
