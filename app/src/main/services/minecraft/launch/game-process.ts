@@ -229,7 +229,7 @@ export function kill(): KillResult {
   game.stopRequested ||= !hasExited(game)
   if (!stopRequested) {
     const timer = setTimeout(async () => {
-      await untilSaved(folder)
+      await untilSaved(folder, game.startedAt)
       await force(game)
     }, FORCED_END_MS - QUIET_MS)
     game.ended.then(() => clearTimeout(timer))

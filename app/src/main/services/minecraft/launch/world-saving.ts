@@ -4,30 +4,39 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { worldsIn } from '../../instance-removal.js'
 
-/** While a game saves, it writes to one file after the other, without pauses of this length. */
+/** How often to look for changes. All times are counted in looks, because the computer may sleep in between. */
 export const QUIET_MS = 1500
-/** Longer than any computer needs. A game that writes for longer does something else. */
-const LIMIT_MS = 120_000
+/**
+ * While a game saves a world, it may write nothing for 15 seconds: it first finishes what it's doing, and after each
+ * dimension it waits until everything is on the disk, which can be slow. The player and their things come last.
+ */
+const LONGEST_PAUSE = 10
+/** Two minutes, longer than any computer needs. A game that writes for longer does something else. */
+const LIMIT = 80
 
-/** Resolves once nothing in the worlds of a game folder has changed for a moment. */
-export async function untilSaved(gameFolder: string): Promise<void> {
-  const end = performance.now() + LIMIT_MS
-  for (let before = await lastChange(gameFolder); performance.now() < end; ) {
+/** Resolves once the worlds of a game that has started at this time haven't changed for a while. */
+export async function untilSaved(gameFolder: string, startedAt: number): Promise<void> {
+  const last = await lastOpened(gameFolder)
+  const enough = last && last.at >= startedAt ? LONGEST_PAUSE : 1
+  let before = last && (await lastChange(last.world))
+  for (let look = 0, quiet = 0; look < LIMIT && quiet < enough; look += 1) {
     await sleep(QUIET_MS, undefined, { ref: false })
-    const now = await lastChange(gameFolder)
-    if (now === before) return
+    const now = last && (await lastChange(last.world))
+    quiet = now === before ? quiet + 1 : 0
     before = now
   }
 }
 
-/** In the world that was opened last, because players may have hundreds. */
-async function lastChange(gameFolder: string): Promise<number> {
+/** The world that was opened last, and when. Only that one is watched, because players may have hundreds. */
+async function lastOpened(gameFolder: string): Promise<{ world: string; at: number } | undefined> {
   const worlds = await Promise.all(
     worldsIn(gameFolder).map(async world => ({ world, at: await changedAt(join(world, 'session.lock')) })),
   )
-  const [open] = worlds.sort((one, other) => other.at - one.at)
-  if (!open) return 0
-  const entries = await readdir(open.world, { recursive: true, withFileTypes: true }).catch(() => [])
+  return worlds.sort((one, other) => other.at - one.at)[0]
+}
+
+async function lastChange(world: string): Promise<number> {
+  const entries = await readdir(world, { recursive: true, withFileTypes: true }).catch(() => [])
   const files = entries.filter(entry => entry.isFile()).map(({ parentPath, name }) => join(parentPath, name))
   return (await Promise.all(files.map(changedAt))).reduce((latest, at) => Math.max(latest, at), 0)
 }
