@@ -79,6 +79,13 @@ test('a cheat that was dropped is named, and can be removed from all instances t
   await page.clickButton('Remove', '.modal:last-child')
   await sleep(250)
   assert.deepEqual(await sent('mods:delete'), [[name, 'own']])
+  await page.run(async () => {
+    const { register } = await import('#app/renderer/js/app/router.js')
+    const { partly } = await import('../../partly.js')
+    register(partly({ id: 'mods', mount: () => ({}) }))
+  })
+  await page.clickButton('Open mods')
+  await page.until('.page[data-page="mods"]')
 })
 
 test('only the other versions of a mod that was dropped are switched off, and only if the player wants that', async () => {

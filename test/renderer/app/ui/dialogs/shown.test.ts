@@ -149,6 +149,12 @@ const scenes: Readonly<Record<string, Scene>> = {
       'accounts:addSession': refused('This session ran out 3 hours ago.'),
     },
   ),
+  'sign in in a window': dialog(
+    'sign-in',
+    [ACCOUNT, 'Manage accounts…', 'Add an account…', 'Sign in with Microsoft'],
+    { 'accounts:beginLogin': { configured: true, flowId: 'w', mode: 'window' } },
+    { press: '.signin > .row' },
+  ),
   'sign in without a set-up': dialog('sign-in', [ACCOUNT, 'Manage accounts…', 'Add an account…'], {
     'accounts:beginLogin': { configured: false, flowId: 'f', mode: 'window' },
   }),
@@ -157,6 +163,9 @@ const scenes: Readonly<Record<string, Scene>> = {
     { configured: true, linked: null, pending: null },
     { 'discord:link': refused('The page doesn’t open.') },
   ),
+  'discord without an answer': dialog('discord', ['Discord, Not linked'], {
+    'discord:status': refused('No answer'),
+  }),
   'discord not set up': discord({ configured: false, linked: null, pending: null }),
   'discord waits': discord(waiting(true)),
   'discord waits for another device': discord(waiting(false)),
