@@ -28,7 +28,7 @@ export interface LastGame {
   mods: PlayedMod[]
   /** Whether there were any worlds when it started. */
   hadWorlds: boolean
-  /** What its player had agreed to risk. */
+  /** What its player had agreed to risk for good. */
   risks: string[]
 }
 

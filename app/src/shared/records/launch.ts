@@ -14,6 +14,8 @@ export interface LaunchRequest {
   searchRound?: boolean
   /** The player has agreed to everything that the last question said about worlds. */
   risksWorlds?: boolean
+  /** And doesn’t want to be asked about it again, not even on another day. */
+  risksForGood?: boolean
 }
 
 export interface GameLog {

@@ -235,10 +235,14 @@ test('a version that can damage worlds starts only if the player knows that', as
   assert.match((await texts('.modal__body')).join(), /“<b>”/)
   await page.clickButton('Play all the same')
   await page.until('.modal:not([data-leaving])')
+  await page.point('.modal:not([data-leaving]) .check', 'click')
+  await page.clickButton('Play all the same')
+  await page.until('.modal:not([data-leaving])')
   await page.press('Escape')
   assert.deepEqual(await sent('play:launch'), [
     [{ instanceId: 'own', searchRound: true }],
     [{ instanceId: 'own', searchRound: true, risksWorlds: true }],
+    [{ instanceId: 'own', searchRound: true, risksWorlds: true, risksForGood: true }],
   ])
 })
 

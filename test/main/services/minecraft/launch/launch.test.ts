@@ -9,6 +9,7 @@ import * as accounts from '#app/main/services/accounts/index.js'
 import { type SignedInAccount, upsertAccount } from '#app/main/services/accounts/store.js'
 import * as serverMods from '#app/main/services/brand-mods/index.js'
 import * as serverModReleases from '#app/main/services/brand-payloads.js'
+import { lastRisks } from '#app/main/services/instance-recovery.js'
 import * as instances from '#app/main/services/instances.js'
 import * as java from '#app/main/services/java/index.js'
 import * as jobs from '#app/main/services/jobs.js'
@@ -23,7 +24,7 @@ import * as stats from '#app/main/services/stats/index.js'
 import * as nbt from '#app/main/util/nbt.js'
 import { APP } from '#app/shared/constants.js'
 import type { InstancePatch } from '#app/shared/records/instances.js'
-import type { GameStoppedEvent, LaunchEvent } from '#app/shared/records/launch.js'
+import type { GameStoppedEvent, LaunchEvent, LaunchRequest } from '#app/shared/records/launch.js'
 import { removeOnceClosed } from '../../../../remove.js'
 import { replace } from '../../../../replace.js'
 import { startWorld } from '../../../../world/file-server.js'
@@ -418,6 +419,35 @@ describe('Play', () => {
     await mods.remove(id, 'boats.jar.disabled')
     await play()
     await mods.remove(id, 'boats-1.jar')
+    await play()
+  })
+
+  it('asks again on another day, until the player says that their worlds have nothing to lose', async t => {
+    serverMods.disable()
+    const { id } = instances.create({ name: 'Server evening', version: '1.21.11' })
+    fs.mkdirSync(join(instances.gamePath(id), 'saves', 'Home'), { recursive: true })
+    writeFileSync(join(instances.gamePath(id), 'saves', 'Home', 'level.dat'), '')
+    const play = async (request: LaunchRequest = {}) => {
+      await launch.launch({ instanceId: id, ...request })
+      await stop()
+    }
+    const now = Date.now()
+    const sleepFor = (hours: number) => t.mock.method(Date, 'now', () => now + hours * 3_600_000)
+    writeFileSync(join(instances.modsPath(id), 'boats.jar'), boatsOf('1'))
+    await play()
+    rmSync(join(instances.modsPath(id), 'boats.jar'))
+    await assert.rejects(play(), { code: 'E_WORLDS' })
+    await play({ risksWorlds: true })
+    await play()
+    sleepFor(12)
+    await assert.rejects(play(), { code: 'E_WORLDS', message: /Boats/ }, 'it was for an evening on a server')
+    await play({ risksWorlds: true, risksForGood: true })
+    assert.deepEqual(
+      lastRisks(id).map(part => part.split(' ')[1]),
+      ['1.21.11', 'Boats', 'Home'],
+      'the next launcher knows it, too',
+    )
+    sleepFor(1000)
     await play()
   })
 

@@ -13,8 +13,12 @@ export interface Risk {
   made: readonly string[]
 }
 
-/** By instance, since the launcher has started. */
-const agreed = new Map<string, readonly string[]>()
+/** Whoever only wants to play on a server may open their worlds on the next day. */
+const EVENING_MS = 8 * 60 * 60 * 1000
+const FOR_GOOD = Number.POSITIVE_INFINITY
+
+/** What the player has agreed to, by instance, and until when that counts. */
+const agreed = new Map<string, Map<string, number>>()
 /** What the last question about each instance told the player. */
 const asked = new Map<string, readonly string[]>()
 
@@ -22,25 +26,35 @@ const asked = new Map<string, readonly string[]>()
 export function refuseUnknown(
   instanceId: string,
   risks: readonly Risk[],
-  { risksWorlds }: LaunchRequest,
+  { risksWorlds, risksForGood }: LaunchRequest,
 ): string[] {
-  if (risksWorlds) agreed.set(instanceId, asked.get(instanceId) ?? agreedTo(instanceId))
   const known = agreedTo(instanceId)
-  const unknown = risks.filter(
-    ({ stake, made }) => !stake.every(part => known.includes(part) || made.includes(part)),
+  const until = risksForGood ? FOR_GOOD : Date.now() + EVENING_MS
+  if (risksWorlds) for (const part of asked.get(instanceId) ?? []) known.set(part, until)
+  for (const part of risks.flatMap(({ made }) => made)) known.set(part, FOR_GOOD)
+  const unknown = risks.filter(({ stake }) => !stake.every(part => (known.get(part) ?? 0) > Date.now()))
+  if (unknown.length === 0) return risks.flatMap(({ stake }) => stake)
+  asked.set(
+    instanceId,
+    unknown.flatMap(({ stake }) => stake),
   )
-  const stakes = risks.flatMap(({ stake }) => stake)
-  if (unknown.length === 0) return stakes
-  asked.set(instanceId, [...known, ...stakes])
   throw new CodedError(FAILURES.worlds, unknown.map(({ reason }) => reason).join(' '))
+}
+
+/** The part of what is at stake about which the player doesn't want to be asked again. */
+export function settledOf(instanceId: string, stakes: readonly string[]): string[] {
+  return stakes.filter(part => agreedTo(instanceId).get(part) === FOR_GOOD)
 }
 
 /** Call it when a game starts. A risk that is over by then needs a new answer if it returns. */
 export function keepOnly(instanceId: string, stakes: readonly string[]): void {
-  agreed.set(instanceId, stakes)
+  const known = agreedTo(instanceId)
+  for (const part of known.keys()) if (!stakes.includes(part)) known.delete(part)
   asked.delete(instanceId)
 }
 
-function agreedTo(instanceId: string): readonly string[] {
-  return agreed.get(instanceId) ?? lastRisks(instanceId)
+function agreedTo(instanceId: string): Map<string, number> {
+  const known = agreed.get(instanceId) ?? new Map(lastRisks(instanceId).map(part => [part, FOR_GOOD]))
+  agreed.set(instanceId, known)
+  return known
 }

@@ -15,7 +15,7 @@ import { versionPicker } from './version-picker.js'
 const SAVING_MS = 6000
 
 /** What the player has agreed to. */
-type Wish = Pick<LaunchRequest, 'searchRound' | 'risksWorlds'> & { wantsDemo?: boolean }
+type Wish = Pick<LaunchRequest, 'searchRound' | 'risksWorlds' | 'risksForGood'> & { wantsDemo?: boolean }
 
 /** Actions that aren't finished yet. Pressing the button again adds nothing. */
 const underWay = new Set<'start' | 'stop' | 'close'>()
@@ -127,7 +127,7 @@ export async function offerClose(): Promise<void> {
 }
 
 async function start(instance: InstanceView | null, wish: Wish): Promise<void> {
-  const { wantsDemo, searchRound, risksWorlds } = wish
+  const { wantsDemo, searchRound, risksWorlds, risksForGood } = wish
   if (!instance) return instanceCreator()
   if (!instance.version) {
     toast.info('No game version yet', 'Choose one first, then play.')
@@ -147,6 +147,7 @@ async function start(instance: InstanceView | null, wish: Wish): Promise<void> {
       ...(demo && { demo }),
       ...(searchRound && { searchRound }),
       ...(risksWorlds && { risksWorlds }),
+      ...(risksForGood && { risksForGood }),
     })
     if (demoIgnored) toast.info('The full game', 'You’re signed in, so this isn’t the demo.')
     if (withoutMods) toast.info('The game runs without your mods', esc(withoutMods))
@@ -194,14 +195,23 @@ async function offerRound(reason: string, instance: InstanceView, wish: Wish): P
 }
 
 async function warnOfRisk(reason: string, instance: InstanceView, wish: Wish): Promise<void> {
-  const agreed = await modal.confirm({
+  const answer = await modal.form({
     name: 'worlds-at-risk',
     title: 'Your worlds are at risk',
     icon: 'alert',
-    message: `${esc(reason)} If you play all the same, open only new worlds and servers. You won’t be asked again until more is at risk.`,
+    message: `${esc(reason)} If you play all the same, open only new worlds and servers. You won’t be asked again for some hours.`,
+    tone: 'danger',
     confirmLabel: 'Play all the same',
+    fields: [
+      {
+        name: 'isForGood',
+        kind: 'checkbox',
+        label: 'Don’t ask again until more is at risk',
+        hint: 'Only if your worlds have nothing to lose.',
+      },
+    ],
   })
-  if (agreed) await start(instance, { ...wish, risksWorlds: true })
+  if (answer) await start(instance, { ...wish, risksWorlds: true, risksForGood: answer.isForGood === true })
 }
 
 async function explain(error: unknown, instance: InstanceView, wish: Wish): Promise<void> {
