@@ -82,14 +82,14 @@ test("an instance gets the mods of its game version, and the player's own mods a
   writeFileSync(join(dir, own), jar({ 'fabric.mod.json': '{"schemaVersion":1,"id":"treasures"}' }))
   writeFileSync(join(dir, 'pelto-brand-0.9.jar'), 'old')
   writeFileSync(join(dir, `${BRAND}.disabled`), 'switched off by hand')
-  writeFileSync(join(dir, QUESTS), 'cut off')
+  writeFileSync(join(dir, QUESTS), 'changed by the player')
   const result = await serverMods.sync(id)
   assert.deepEqual([result.installed, result.refreshed, result.removed], [[BRAND], [QUESTS], 2])
   const there = ['fabric-api-1.jar', BRAND, own, QUESTS]
   assert.deepEqual(readdirSync(dir).sort(), there.sort())
   assert.deepEqual(readFileSync(join(dir, QUESTS)), readFileSync(join(ASSETS, QUESTS)))
   const kept = readdirSync(join(paths.backups, 'mods', 'server-mods')).map(name => name.split('.jar')[0])
-  assert.deepEqual(kept.sort(), ['pelto-brand-0.9', 'pelto-brand-1.0.0+mc1.21.4'])
+  assert.deepEqual(kept.sort(), ['pelto-brand-0.9', 'pelto-brand-1.0.0+mc1.21.4', QUESTS.slice(0, -4)])
   assert.deepEqual((await serverMods.sync(id)).installed, [])
 
   serverMods.disable('It crashed.')

@@ -82,6 +82,8 @@ async function bringUpToDate(instanceId: string): Promise<BrandSyncResult> {
       const target = join(dir, name)
       const isThere = existsSync(target)
       if (isThere && (await isSameJar(file, target))) continue
+      // It may be the player's own build.
+      if (isThere && !(await backUp(target, 'server-mods'))) continue
       await copyWhole(file, target)
       const list = isThere ? refreshed : installed
       list.push(name)
