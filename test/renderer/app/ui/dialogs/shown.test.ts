@@ -5,7 +5,7 @@ import type { InstanceView } from '#app/shared/records/instances.js'
 import type { LogAnalysis } from '#app/shared/records/logs.js'
 import type { Partly } from '../../../../partly.js'
 import { ACCOUNTS, EVENING, INSTANCES, NOW, REPLIES } from '../../../evening.js'
-import { openStage, type Replies, refused, type Scene, type Stage } from '../../../shown.js'
+import { openStage, type PushedEvent, type Replies, refused, type Scene, type Stage } from '../../../shown.js'
 
 let stage: Stage
 
@@ -105,6 +105,14 @@ const CRASH: Partly<LogAnalysis> = {
   ],
   meta: { instanceId: 'redstone', instanceName: 'Redstone bench', loader: 'Fabric 0.17.2', canSearch: true },
 }
+const CRASHED: PushedEvent = [
+  'event:toast',
+  {
+    title: 'The game has crashed',
+    life: 0,
+    actions: [{ id: 'crash:analyse', label: 'What to try', analysis: CRASH }],
+  },
+]
 
 const scenes: Readonly<Record<string, Scene>> = {
   'edit instance': dialog('instance', [INSTANCE, 'Edit this instance…'], {
@@ -183,7 +191,7 @@ const scenes: Readonly<Record<string, Scene>> = {
       'mods:setEnabled': { changed: true },
       'mods:setEnabled moss-4.jar': { changed: false },
       'loader:install': { result: { loaderVersion: '0.18.4' } },
-      'versions:verify': {
+      'versions:verify redstone': {
         version: '1.20.4',
         checked: 917,
         healthy: false,
@@ -194,17 +202,16 @@ const scenes: Readonly<Record<string, Scene>> = {
       },
       'versions:install': { summary: { failed: [{ error: 'The server is down.' }] } },
     },
+    { events: [CRASHED] },
+  ),
+  // There can only be one search for a broken mod.
+  'crash report during a search': dialog(
+    'crash-report',
+    ['What to try'],
+    {},
     {
-      events: [
-        [
-          'event:toast',
-          {
-            title: 'The game has crashed',
-            life: 0,
-            actions: [{ id: 'crash:analyse', label: 'What to try', analysis: CRASH }],
-          },
-        ],
-      ],
+      events: [CRASHED, ['event:modBisect', { run: { instanceId: 'kotipelto', active: true } }]],
+      press: '.nobody',
     },
   ),
 }
