@@ -8,6 +8,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, test } from 'node:test'
 import { fileURLToPath } from 'node:url'
 import { isNewer, readVersions, spareVersion } from '#app/starter/versions.js'
+import { findProcesses } from '../processes.js'
 import { remove } from '../remove.js'
 import { unixOnly } from '../unix-only.js'
 import { until } from '../until.js'
@@ -60,8 +61,8 @@ function choose(choice: object): void {
   writeFileSync(join(home, 'versions.json'), JSON.stringify(choice))
 }
 
-function start(): ChildProcess {
-  const child = spawn(process.execPath, [join(home, 'starter', 'start.js')], { stdio: 'ignore' })
+function start(options: string[] = []): ChildProcess {
+  const child = spawn(process.execPath, [...options, join(home, 'starter', 'start.js')], { stdio: 'ignore' })
   started.push(child)
   return child
 }
@@ -108,6 +109,19 @@ test('a new version that fails is replaced at once, one that has worked before a
   ])
 })
 
+test('a new version that shows no window for minutes is ended and replaced', async () => {
+  install('1.0.0', 'works')
+  install('2.0.0', 'waits')
+  choose({ current: '1.0.0', next: '2.0.0' })
+  const quickly =
+    'const wait = setTimeout; globalThis.setTimeout = (run, ms, ...all) => wait(run, ms / 200, ...all)'
+  start(['--import', `data:text/javascript,${encodeURIComponent(quickly)}`])
+  await until(() => diary().includes('1.0.0 works'))
+  assert.ok(diary().includes('1.0.0 after 2.0.0'), 'it tells the player')
+  if (process.platform !== 'linux') return
+  await until(() => findProcesses(command => command.includes(home)).length === 0)
+})
+
 test('a start with sudo leaves no files that the player can’t replace', {
   skip: process.getuid?.() !== 0 && 'needs the rights of root',
 }, async () => {
@@ -133,7 +147,7 @@ test('versions are compared by their numbers, and a release comes after its pre-
   assert.equal(spareVersion(home), '0.10.0')
 })
 
-test('the Windows program says what to do if it was started inside its archive', {
+test('players read what to do if parts of the launcher are missing', {
   skip: unixOnly('needs a script in place of PowerShell'),
 }, async () => {
   const folder = join(home, 'System32', 'WindowsPowerShell', 'v1.0')
@@ -142,10 +156,15 @@ test('the Windows program says what to do if it was started inside its archive',
     mode: 0o755,
   })
   const boot = fileURLToPath(new URL('../../../scripts/package/boot.cjs', import.meta.url))
-  const child = spawn(process.execPath, [boot], {
-    env: { ...process.env, SystemRoot: home },
-    stdio: 'ignore',
-  })
-  assert.deepEqual(await once(child, 'exit'), [1, null])
-  assert.match(readFileSync(join(home, 'said'), 'utf8'), /^Unpack the whole archive first/)
+  for (const [script, advice] of [
+    [boot, /^Unpack the whole archive first/],
+    [join(home, 'starter', 'start.js'), /^This launcher is incomplete\. Unpack it again\./],
+  ] as const) {
+    const child = spawn(process.execPath, [script], {
+      env: { ...process.env, SystemRoot: home },
+      stdio: 'ignore',
+    })
+    assert.deepEqual(await once(child, 'exit'), [1, null])
+    assert.match(readFileSync(join(home, 'said'), 'utf8'), advice)
+  }
 })

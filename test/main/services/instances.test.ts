@@ -63,7 +63,7 @@ describe('the instances', () => {
     return world
   }
 
-  it('begin with a selected one, whose folders are created when they are needed', () => {
+  it('begin with a selected one, whose folders are created when they are needed', t => {
     const [first, ...others] = instances.list()
     assert.ok(first)
     assert.equal(others.length, 0)
@@ -77,7 +77,17 @@ describe('the instances', () => {
     for (const name of ['a.jar', 'b.jar', 'c.jar.disabled', 'pelto-brand-1.0.jar', 'notes.txt']) {
       writeFileSync(join(instances.modsPath(first.id), name), '')
     }
-    assert.equal(instances.get(first.id)?.modCount, 3)
+    // Some disks note only every two seconds when something has changed.
+    const changedAt = new Date(2027, 0, 1)
+    t.mock.method(Date, 'now', () => changedAt.getTime() + 2000)
+    for (const [name, count] of [
+      ['readme.txt', 3],
+      ['d.jar', 4],
+    ] as const) {
+      writeFileSync(join(instances.modsPath(first.id), name), '')
+      utimesSync(instances.modsPath(first.id), changedAt, changedAt)
+      assert.equal(instances.get(first.id)?.modCount, count)
+    }
   })
 
   it('are found again by their folders when the list is lost', () => {
@@ -204,6 +214,14 @@ describe('the instances', () => {
 
   it("exist after a restart, with values that older versions didn't store", () => {
     const { id } = instances.create({ name: 'Kept', memory: 4096 })
+    const choices = {
+      customJvmArgs: '-Xss4M',
+      jvmPreset: 'balanced',
+      resolution: { width: 1280, height: 720, fullscreen: false },
+      autoConnect: 'smp.example',
+      note: 'For winter',
+    }
+    instances.update(id, choices)
     instances.flush()
     const stored = JSON.parse(readFileSync(file, 'utf8'))
     stored.list.push(
@@ -215,7 +233,7 @@ describe('the instances', () => {
     instances.init()
     assert.deepEqual(ids().slice(1), ['kept', 'old'])
     assert.equal(instances.selected()?.id, id)
-    assert.equal(instances.get(id)?.memory, 4096)
+    assert.deepEqual(instances.get(id), { ...instances.get(id), ...choices, memory: 4096 })
     assert.equal(instances.get('old')?.gameDir, paths.instanceGame('old'), 'a folder needs its whole path')
     const { launchCount, lastPlayed } = instances.recordLaunch('old', -5, 1000) ?? {}
     assert.deepEqual([launchCount, lastPlayed], [1, 1000])
@@ -315,7 +333,12 @@ describe('the instances', () => {
     assert.deepEqual(readdirSync(paths.instances), [])
     const other = instances.create({ name: 'Other' })
     const chosen = instances.create({ name: 'Chosen' })
-    assert.equal((await instances.remove(other.id))?.id, chosen.id)
+    const removal = instances.remove(other.id, true)
+    const added = instances.create({ name: 'Added meanwhile' })
+    instances.select(chosen.id)
+    assert.equal(settings.get('minecraft.instanceId'), chosen.id)
+    assert.equal((await removal)?.id, chosen.id)
+    assert.deepEqual(ids(), [first, chosen.id, added.id])
   })
 
   it('get the folder of a removed one only if they have the same name', async () => {
@@ -441,6 +464,8 @@ describe('the instances', () => {
     instances.update(two?.id ?? '', { gameDirOverride: own })
     instances.shareFolder(together)
     const folders = [one, two].map(instance => instances.get(instance?.id ?? '')?.gameDir)
+    mkdirSync(paths.instance('three'))
+    assert.equal(instances.leftoverOf('Three'), null, 'it would play with the others')
     instances.shareFolder('')
     stop()
     assert.deepEqual(folders, [together, own])
@@ -556,6 +581,9 @@ describe('the instances', () => {
 
   it('leave nothing behind if the launcher exits while one is being deleted', async () => {
     const { id, gameDir } = instances.create({ name: 'Half gone' })
+    // Its rest couldn't get its place back, because there was something again.
+    const { id: other } = instances.create({ name: 'In two parts' })
+    const part = makeWorld(paths.instance(`${other}.removed-1798700000000`), 'Home')
     const rests = ['large', id].map(name => join(paths.instances, `${name}.removed-1798700000000`))
     for (const rest of rests) mkdirSync(join(rest, 'game'), { recursive: true })
     rmSync(paths.instance(id), { recursive: true })
@@ -564,6 +592,7 @@ describe('the instances', () => {
     await until(() => !rests.some(rest => existsSync(rest)))
     assert.ok(existsSync(gameDir), 'it is still in the list')
     assert.deepEqual(halfDeleted, [id], 'the player is told')
+    assert.ok(existsSync(part))
   })
 
   it('get nothing back of a removed one with the same name', () => {

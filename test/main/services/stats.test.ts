@@ -144,3 +144,23 @@ test('this week is today and the six days before it', () => {
   const { current, best } = stats.summary().streak
   assert.deepEqual([current, best], [0, 1], 'the most days in a row are kept after a pause')
 })
+
+test('the latest sessions are kept, and a game that starts during another one ends its session', () => {
+  stats.reset()
+  const old = { instanceId: 'old', startedAt: 0, endedAt: 0, ms: 0, reason: 'exited' } as const
+  stats.init().patch({ sessions: Array(200).fill(old) })
+  mock.timers.setTime(new Date(2026, 9, 28, 22).getTime())
+  events.length = 0
+  stats.startSession('a.b')
+  pass(4 * 60 * MINUTE)
+  stats.startSession('c.d')
+  pass(MINUTE)
+  stats.endSession('exited')
+  assert.deepEqual(
+    stats.summary().sessions.map(({ instanceId, ms }) => [instanceId, ms / MINUTE]),
+    [['c.d', 1], ['a.b', 240], ...Array(18).fill(['old', 0])],
+  )
+  const earned = events.flatMap(event => (event.type === 'badge' ? [event.badge.id] : []))
+  assert.deepEqual(earned, ['autumn', 'totalPlaytimeMs-1', 'launches-1', 'longSessions', 'lateSessions'])
+  assert.deepEqual([stats.recordPeak('mods', 12), stats.recordPeak('mods', 3)], [12, 12])
+})

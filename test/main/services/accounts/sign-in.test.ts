@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { createPrivateKey } from 'node:crypto'
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, afterEach, before, describe, test } from 'node:test'
@@ -25,6 +25,7 @@ import { addSwitch } from '#app/platform/engine.js'
 import { findBrowser } from '#app/platform/find-browser.js'
 import { setDataFolder } from '#app/platform/folders.js'
 import { closeAllSecond } from '#app/platform/second-window.js'
+import { MS_OAUTH } from '#app/shared/constants.js'
 import type { LoginFlowEvent } from '#app/shared/records/accounts.js'
 import { lightBrowser } from '../../../light-browser.js'
 import { removeOnceClosed } from '../../../remove.js'
@@ -131,6 +132,9 @@ describe('in the window', { skip: findBrowser() ? false : 'no browser on this ma
     assert.equal(end.name, alex.name)
     const steps = events.filter(({ flowId }) => flowId === start.flowId).map(({ status }) => status)
     assert.deepEqual(steps, ['exchanging', 'finishing', 'done'])
+    assert.equal(world.count(MS_OAUTH.entra.redirectUri), 0, 'only the launcher learns the code')
+    // Nothing of the window stays.
+    await until(() => readdirSync(join(folder, 'browser', 'throw-away')).length === 0)
     const record = accounts.active()
     assert.equal(record?.source, 'microsoft')
     assert(ledger.find('game-token', record?.accessToken))
@@ -198,6 +202,8 @@ describe('in the window', { skip: findBrowser() ? false : 'no browser on this ma
 })
 
 test('a player can sign in with a code on another device, even with an older kind of client id', async () => {
+  // Whoever signs in then wants to play.
+  updateAccount({ id: signedInBefore(alex), needsSignIn: true })
   for (const client of [DIRECTORY_CLIENT, LIVE_CLIENT]) {
     process.env.PELTO_MS_CLIENT_ID = client
     ledger.clockAheadMs = -17 * 60_000
@@ -287,6 +293,7 @@ test("an expired sign-in stays marked until the next one, and a lost connection 
   accounts.remove(alex.id)
   signedInBefore(alex)
   await accounts.signInWithSession(token)
+  assert.equal(accounts.active()?.source, 'microsoft', 'it can be renewed, unlike the session')
   ledger.revokeAll('refresh-token')
   assert.equal((await accounts.accessTokenFor()).token, token)
   assert.deepEqual([needsSignIn(), accounts.active()?.source], [false, 'session'])
