@@ -55,7 +55,8 @@ export function noteLastGame(game: LastGame): void {
   const notes = foldersIn(paths.instances).map(({ name }) => noteOf(name))
   const before = Math.max(0, ...notes.map(changedAt))
   try {
-    writeWholeSync(path, JSON.stringify({ ...game, startedAt: Date.now() }, null, 2))
+    const worlds = worldsIn(dirname(game.modsFolder)).map(bornAt)
+    writeWholeSync(path, JSON.stringify({ ...game, worlds, startedAt: Date.now() }, null, 2))
     // The clock may have been set back since the game before. The newest note still has to be that of the last one.
     const at = new Date(before + TIME_STEP_MS)
     if (changedAt(path) <= before) utimesSync(path, at, at)
@@ -64,15 +65,21 @@ export function noteLastGame(game: LastGame): void {
   }
 }
 
+/** A world keeps this when the player moves or renames it. 0 on disks that don't tell. */
+export function bornAt(file: string): number {
+  return statSync(file, { throwIfNoEntry: false })?.birthtimeMs ?? 0
+}
+
 /** What the last game with this mods folder had. It was one of these instances'. */
 export function lastGame(
   modsFolder: string,
   ids: readonly string[],
-): Pick<LastGame, 'mods' | 'hadWorlds'> & { startedAt: number } {
+): Pick<LastGame, 'mods' | 'hadWorlds'> & { startedAt: number; worlds: number[] } {
   const [latest] = latestNotes(ids).filter(game => hadMods(game, modsFolder))
   return {
     mods: (listOf(memberOf(latest, 'mods'), readPlayedMod) ?? []).filter(({ file }) => file !== REMOVED),
     hadWorlds: memberOf(latest, 'hadWorlds') === true,
+    worlds: listOf(memberOf(latest, 'worlds'), numberOf) ?? [],
     startedAt: numberOf(memberOf(latest, 'startedAt')) ?? Number.POSITIVE_INFINITY,
   }
 }

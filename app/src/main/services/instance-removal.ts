@@ -39,9 +39,9 @@ export function filesOf(id: string, current: string): Omit<InstanceFiles, 'retur
   const games = [...new Set(isElsewhere ? [paths.instanceGame(id)] : [paths.instanceGame(id), current])]
   const inside = foldersBelow(home)
   const worlds = inside.filter(({ folder, names }) => hasLevel(names) && paths.contains(home, folder))
-  // Before a newer version opens a world, the game offers to keep a copy.
+  // Before a newer version opens a world, the game offers to keep a copy. Players put their own beside the worlds.
   const backups = games
-    .flatMap(game => foldersBelow(join(game, 'backups')))
+    .flatMap(game => [...foldersBelow(join(game, 'backups')), look(join(game, 'saves'))])
     .filter(({ folder }) => paths.contains(home, folder))
     .flatMap(({ names }) => names.filter(name => /\.zip$/i.test(name)))
   const all = [...inside, look(current), look(join(current, 'saves'))]

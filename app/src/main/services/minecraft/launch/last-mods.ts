@@ -2,8 +2,11 @@
  * Notices if mods disappear between two games: with a drive that isn't connected, or because a virus scanner has taken
  * one for malware. The game would open all the same, and worlds would lose what these mods have added.
  */
+import { readFileSync } from 'node:fs'
+import { basename, join } from 'node:path'
+import type { InstanceView } from '../../../../shared/records/instances.js'
 import type { ListedMod, ModLoaderId } from '../../../../shared/records/mods.js'
-import { lastGame, type PlayedMod } from '../../instance-recovery.js'
+import { bornAt, lastGame, type PlayedMod } from '../../instance-recovery.js'
 import { worldsIn } from '../../instance-removal.js'
 import * as instances from '../../instances.js'
 import * as mods from '../../mods/index.js'
@@ -57,12 +60,50 @@ export function lastGameOf(instanceId: string): ReturnType<typeof lastGame> {
  * a mod doesn't know what the newer one has added.
  */
 export async function missingMods(instanceId: string): Promise<MissingMod[]> {
-  if (lastGameOf(instanceId).mods.length === 0) return []
+  if (earlierMods(instanceId).length === 0) return []
   return missingAmong((await mods.list(instanceId)).mods, instanceId)
 }
 
+/** Players bring worlds from one instance to another, mostly for a new version of the game. */
+function earlierMods(instanceId: string): PlayedMod[] {
+  const { gameDir } = instances.requireInstance(instanceId)
+  const known = lastGameOf(instanceId)
+  const brought = worldsIn(gameDir).filter(world => !known.worlds.includes(bornAt(world)))
+  if (brought.length === 0) return known.mods
+  // Of those that share a folder, the one that was played last.
+  const others = new Map(
+    instances
+      .list()
+      .sort((one, other) => one.lastPlayed - other.lastPlayed)
+      .map(other => [other.gameDir, other]),
+  )
+  others.delete(gameDir)
+  const theirs = [...others.values()].flatMap(other => modsOf(brought, other))
+  return [...known.mods, ...theirs.filter(({ id }) => !known.mods.some(mod => mod.id === id))]
+}
+
+/** The mods of another instance, if one of these worlds comes from there. */
+function modsOf(brought: readonly string[], { id, gameDir, lastPlayed }: InstanceView): PlayedMod[] {
+  const { mods, worlds, startedAt } = lastGameOf(id)
+  const isFromThere = (world: string) => {
+    const age = bornAt(world)
+    const isMoved = age > 0 && (worlds.includes(age) || (age > startedAt && age < lastPlayed))
+    return isMoved || isCopy(world, join(gameDir, 'saves', basename(world)))
+  }
+  return mods.length > 0 && brought.some(isFromThere) ? mods : []
+}
+
+/** Whether neither of the two worlds has been open since one was copied. */
+function isCopy(world: string, original: string): boolean {
+  try {
+    return readFileSync(join(world, 'level.dat')).equals(readFileSync(join(original, 'level.dat')))
+  } catch {
+    return false
+  }
+}
+
 function missingAmong(listed: readonly ListedMod[], instanceId: string): MissingMod[] {
-  return lastGameOf(instanceId).mods.flatMap(mod => {
+  return earlierMods(instanceId).flatMap(mod => {
     const { id, name, version, file } = mod
     const forms = mods.formsOf(file)
     const older = listed.filter(other => isLoaded(other) && other.modId === id && isOlder(other, version))

@@ -141,7 +141,7 @@ async function modRisk(instanceId: string, { searchRound }: LaunchRequest): Prom
   if (gone.length + off.length + unused.length === 0) return false
   const reasons = [
     gone.length > 0 &&
-      `Mods that you’ve played with are gone from ${instances.modsPath(instanceId)}: ${someOf(gone)}. If they’re on another drive, connect it first. A virus scanner may also have removed them.`,
+      `Mods that your worlds were played with are gone or were never in ${instances.modsPath(instanceId)}: ${someOf(gone)}. Install them first. If they’re on another drive, connect it. A virus scanner may also have removed them.`,
     off.length > 0 &&
       `You’ve played with these mods, and now they’re off: ${someOf(off)}. Switch them on again if one of your worlds needs them.`,
     banned.length > 0 &&

@@ -1,0 +1,50 @@
+import assert from 'node:assert/strict'
+import { cpSync, mkdirSync, renameSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { noteLastGame } from '#app/main/services/instance-recovery.js'
+import * as instances from '#app/main/services/instances.js'
+import { missingMods, neededMods } from '#app/main/services/minecraft/launch/last-mods.js'
+import { fabricMod, startLibrary } from '../../mods/mods-folder.js'
+
+const { emptyInstance } = startLibrary()
+
+test('the mods of a world are known wherever the player brings it', async () => {
+  const [old, next] = [emptyInstance(), emptyInstance()]
+  const saves = [old, next].map(({ id }) => join(instances.gamePath(id), 'saves'))
+  const [from = '', to = ''] = saves
+  for (const name of ['Home', 'Town']) {
+    mkdirSync(join(from, name), { recursive: true })
+    writeFileSync(join(from, name, 'level.dat'), name)
+  }
+  mkdirSync(to, { recursive: true })
+  writeFileSync(
+    join(old.dir, 'boats.jar'),
+    fabricMod('boats', {}, { 'assets/boats/blockstates/oar.json': '{}' }),
+  )
+  const note = async (id: string) =>
+    noteLastGame({
+      instance: instances.requireInstance(id),
+      sharedFolder: null,
+      modsFolder: instances.modsPath(id),
+      mods: await neededMods(id),
+      hadWorlds: true,
+      risks: [],
+    })
+  await note(old.id)
+  const missing = async () => (await missingMods(next.id)).map(({ name }) => name)
+
+  mkdirSync(join(to, 'Town'))
+  writeFileSync(join(to, 'Town', 'level.dat'), 'another with the same name')
+  assert.deepEqual(await missing(), [])
+  cpSync(join(from, 'Home'), join(to, 'Home'), { recursive: true })
+  assert.deepEqual(await missing(), ['boats'], 'copied')
+  writeFileSync(join(to, 'Home', 'level.dat'), 'played')
+  assert.deepEqual(await missing(), [])
+  renameSync(join(from, 'Town'), join(to, 'Village'))
+  assert.deepEqual(await missing(), ['boats'], 'moved')
+  await note(next.id)
+  assert.deepEqual(await missing(), ['boats'], 'the player can still install them')
+  writeFileSync(join(next.dir, 'boats.jar'), fabricMod('boats'))
+  assert.deepEqual(await missing(), [])
+})
