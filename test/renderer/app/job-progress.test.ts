@@ -1,6 +1,12 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { jobCounts, jobDetail, jobFraction, jobPhaseLabel } from '#app/renderer/js/app/job-progress.js'
+import {
+  jobCounts,
+  jobDetail,
+  jobFraction,
+  jobPhaseLabel,
+  leavesTrouble,
+} from '#app/renderer/js/app/job-progress.js'
 import type { DownloadEvent } from '#app/shared/records/versions.js'
 
 /** Jobs are merged from many events, so their fields may have any type. */
@@ -49,6 +55,11 @@ test('a job shows its current step, without values from earlier ones', () => {
   const cases: [object, title: string, detail: string][] = [
     [download, 'Downloading 1.21.11', '412.6 MB of 664.9 MB · 2431 of 12.3k files · 18.2 MB/s · 14s left'],
     [
+      { ...download, waits: true },
+      'Downloading 1.21.11',
+      'Waiting for the server to answer · 412.6 MB of 664.9 MB · 2431 of 12.3k files',
+    ],
+    [
       {
         ...download,
         phase: 'natives',
@@ -81,4 +92,13 @@ test('a job shows its current step, without values from earlier ones', () => {
   for (const [fields, title, detail] of cases) {
     assert.deepEqual([jobPhaseLabel(job(fields)), jobDetail(job(fields))], [title, detail])
   }
+})
+
+test('only an install that lacks files and a check that has found some count as trouble', () => {
+  const summaries = [{ failed: [] }, { failed: [{}] }, { checked: true, healthy: true, failed: [] }]
+  const found = { checked: true, healthy: false, failed: [] }
+  assert.deepEqual(
+    [...summaries, found, undefined].map(summary => leavesTrouble(job({ phase: 'done', summary }))),
+    [false, true, false, true, false],
+  )
 })

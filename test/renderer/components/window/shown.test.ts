@@ -121,7 +121,17 @@ const scenes: Readonly<Record<string, Scene>> = {
       ['event:updater', { status: 'available', update: { version: '1.5.0', notes: 'Faster <b>.' } }],
     ],
   }),
-  'update-is-ready': scene('#toasts', { events: [['event:updater', { status: 'downloaded' }]] }),
+  'update-is-ready': scene('#toasts', {
+    events: [
+      ['event:updater', { status: 'downloaded' }],
+      ['event:discord', { type: 'roles', ok: true, granted: ['Miner', 'Baker'] }],
+    ],
+  }),
+  'assistant-offline': scene('.assistant', {
+    first: ['Ask the assistant'],
+    replies: { 'net:status': { online: false } },
+    press: '.nobody',
+  }),
   assistant: scene('.assistant', {
     first: ['Ask the assistant'],
     press: '.assistant__head, .assistant__composer',
