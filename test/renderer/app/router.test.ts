@@ -10,6 +10,8 @@ declare global {
   var told: string[]
   /** Lets the slow page finish loading. */
   var finish: () => void
+  /** Lets the slow page fail that can't be built. */
+  var fail: () => void
 }
 
 before(async () => {
@@ -41,6 +43,12 @@ before(async () => {
       'logs',
       'Logs',
       () => new Promise(resolve => Object.assign(globalThis, { finish: () => resolve(late) })),
+    )
+    add(
+      'profile',
+      'Profile',
+      () =>
+        new Promise((_, reject) => Object.assign(globalThis, { fail: () => reject(new Error('too late')) })),
     )
     const ui = { onPageChanged: (id: string) => globalThis.told.push(id) }
     const { partly } = await import('../../partly.js')
@@ -102,6 +110,18 @@ test('a page can be left while it is still being built, and is destroyed once it
     shown: ['servers'],
     told: ['home ended', 'logs', 'servers', 'logs ended'],
   })
+})
+
+test('a page that fails once it was left doesn’t take the player away from the next one', async () => {
+  const answer = await page.run(async () => {
+    const router = await import('#app/renderer/js/app/router.js')
+    const slow = router.go('profile')
+    await router.go('servers')
+    globalThis.fail()
+    return slow
+  })
+  assert.equal(answer, null)
+  assert.deepEqual((await outcome()).shown, ['servers'])
 })
 
 test('a page keeps its scroll position, and a reload also keeps its parameters', async () => {

@@ -49,7 +49,9 @@ const scenes: Readonly<Record<string, Scene>> = {
         { type: 'status', state: 'running', instanceId: 'kotipelto', startedAt: NOW - 420_000 },
       ],
       ['event:scanProgress', { phase: 'start' }],
+      ['event:discord', { type: 'link', status: 'linked' }],
     ],
+    replies: { 'discord:status': { configured: true, linked: { username: 'aino.p' } } },
     press: '.nobody',
   }),
   'sidebar-empty': scene('#sidebar', {
