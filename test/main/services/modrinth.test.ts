@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { after, test } from 'node:test'
 import * as instances from '#app/main/services/instances.js'
 import * as modrinth from '#app/main/services/modrinth.js'
+import * as mods from '#app/main/services/mods/index.js'
 import { paths } from '#app/main/services/paths.js'
 import * as settings from '#app/main/services/settings.js'
 import { startWorld } from '../../world/file-server.js'
@@ -100,6 +101,16 @@ test('a mod is installed with the mods that it needs, unless the instance has th
   const again = await modrinth.install(id, { projectId: 'MAIN', versionId: 'vMAIN' })
   assert.deepEqual([again.installed, again.duplicates.length], [[], 1])
   assert.equal(readdirSync(dir).length, 4)
+
+  const marked = async (id: string) => {
+    const { hits } = await modrinth.search(id)
+    return hits.flatMap(({ id, installed }) => (installed ? id : [])).sort()
+  }
+  assert.deepEqual(await marked(id), ['HAVE', 'LIBA', 'LIBB', 'MAIN'])
+  await mods.setEnabled(id, 'main-2.0+mc1.21.11.jar', false)
+  await mods.remove(id, 'lib-b-2.0+mc1.21.11.jar')
+  assert.deepEqual(await marked(id), ['HAVE', 'LIBA', 'MAIN'], 'it can be installed again')
+  assert.deepEqual(await marked(instanceFor('1.21.11', 'fabric').id), [])
 })
 
 test('what a mod needs is installed in the version that fits, beside others and however many there are', async () => {

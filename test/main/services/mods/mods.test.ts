@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import fs, {
+  appendFileSync,
   existsSync,
   mkdirSync,
   readdirSync,
@@ -19,6 +20,7 @@ import * as instances from '#app/main/services/instances.js'
 import * as mods from '#app/main/services/mods/index.js'
 import { parseLenientJson, parseToml } from '#app/main/services/mods/lenient-parsers.js'
 import { paths } from '#app/main/services/paths.js'
+import * as settings from '#app/main/services/settings.js'
 import type { ModEvent } from '#app/shared/records/mods.js'
 import { remove } from '../../../remove.js'
 import { replace } from '../../../replace.js'
@@ -121,7 +123,9 @@ test('a jar is read again only if it has changed, not after it was switched or a
   assert.equal((await mods.setEnabled(id, 'a.jar', false)).id, 'a.jar.disabled')
   const [mod] = (await mods.list(id)).mods
   assert.deepEqual([mod?.displayName, mod?.id, mod?.enabled], ['one', 'a.jar.disabled', false])
-  await sleep(1000)
+  const { modIndex } = paths.files
+  const isStored = (text: string) => existsSync(modIndex) && readFileSync(modIndex, 'utf8').includes(text)
+  await until(() => isStored(`"${id}/a.jar`))
   mods.init()
   assert.equal(await nameNow(), 'one')
 
@@ -133,6 +137,14 @@ test('a jar is read again only if it has changed, not after it was switched or a
   write('six', file)
   utimesSync(file, new Date(2021, 1, 1), new Date(2021, 1, 1))
   assert.equal(await nameNow(), 'six')
+
+  // An earlier launcher knew fewer banned clients.
+  await until(() => isStored('"displayName":"six"'))
+  write('ten', file)
+  utimesSync(file, new Date(2021, 1, 1), new Date(2021, 1, 1))
+  writeFileSync(modIndex, readFileSync(modIndex, 'utf8').replace('"tables":"', '"tables":"older'))
+  mods.init()
+  assert.equal(await nameNow(), 'ten')
 })
 
 test('unfinished pictures of a killed launcher are deleted', () => {
@@ -215,9 +227,26 @@ test('a banned client is switched off wherever it is found, and stays off', asyn
   await mods.setEnabled(id, 'baritone.jar', false)
   const bulk = await mods.setEnabledBulk(id, true)
   assert.deepEqual(
-    [bulk.changed, bulk.blockedNames.sort()],
-    [2, ['aristois.jar.disabled', 'w.1.jar.disabled']],
+    [bulk.changed, bulk.blockedNames.sort(), bulk.failed],
+    [2, ['aristois.jar.disabled', 'w.1.jar.disabled'], []],
   )
+  renameSync(join(dir, 'w.1.jar.disabled'), join(dir, 'w.1.jar'))
+  const switchedOn = (await mods.list(id)).mods.filter(({ enabled }) => enabled)
+  assert.deepEqual(
+    switchedOn.map(({ fileName }) => fileName),
+    ['baritone.jar', 'w.jar'],
+  )
+})
+
+test('the counts are those of the folder where an instance plays', async () => {
+  const [one, other] = [emptyInstance(), emptyInstance()]
+  instances.select(one.id)
+  writeFileSync(join(one.dir, 'a.jar'), fabricMod('a'))
+  await mods.list(other.id)
+  instances.update(other.id, { gameDirOverride: instances.gamePath(one.id) })
+  assert.equal(mods.overview(other.id), undefined)
+  await mods.list(one.id)
+  assert.equal(mods.overview(other.id)?.count, 1)
 })
 
 test('switching renames only one file, and never overwrites another', async () => {
@@ -256,8 +285,9 @@ test("if some mods can't be switched, they are listed with the reason", async t 
   const { id, dir } = emptyInstance()
   writeFileSync(join(dir, 'a.jar'), '')
   writeFileSync(join(dir, 'b.jar.disabled'), '')
+  let code = 'EROFS'
   replace(t, fs, 'renameSync', (path: string) => {
-    throw Object.assign(new Error('read-only'), { code: 'EROFS', path })
+    throw Object.assign(new Error('no'), { code, path })
   })
   const results = await Promise.all([false, true].map(enabled => mods.setEnabledBulk(id, enabled)))
   assert.deepEqual(
@@ -268,6 +298,10 @@ test("if some mods can't be switched, they are listed with the reason", async t 
     ],
   )
   assert.match(results[0]?.failed[0]?.reason ?? '', /can’t write to .*mods/)
+  code = 'EBUSY'
+  instances.protectRunning(playing => playing === id)
+  await assert.rejects(mods.setEnabled(id, 'a.jar', false), /a\.jar is in use by the running game/)
+  instances.protectRunning(() => false)
 })
 
 test('mods that a virus scanner is reading are switched once it releases them', async t => {
@@ -290,7 +324,8 @@ test('server mods are counted, but not changed', async () => {
   const { mods: list, stats } = await mods.list(id)
   assert.deepEqual([list.map(mod => mod.id), stats.count, stats.managedCount], [['other.jar'], 1, 1])
   assert.equal(mods.capacity(id).count, 2)
-  assert.equal((await mods.setEnabledBulk(id, false)).changed, 1)
+  const { changed, failed } = await mods.setEnabledBulk(id, false)
+  assert.deepEqual([changed, failed], [1, []])
   await assert.rejects(mods.setEnabled(id, own, false), /^Error: Pelto Brand/)
   await assert.rejects(mods.remove(id, own), /^Error: Pelto Brand/)
   assert.ok(existsSync(join(dir, own)))
@@ -424,6 +459,18 @@ test('simultaneous installs never overwrite each other, and add the same jar onl
   const names = (await mods.list(id)).mods.map(({ modId }) => modId)
   assert.deepEqual(names.sort(), ['four', 'one', 'three', 'two'])
   assert.equal(readdirSync(dir).length, 4)
+
+  const late = join(root, 'one', 'late.jar')
+  writeFileSync(late, fabricMod('late'))
+  const { installed } = await mods.install(id, [late], () => writeFileSync(join(dir, 'late.jar'), 'by hand'))
+  assert.deepEqual(installed, [{ name: 'late (1).jar', blocked: false }])
+  assert.equal(readFileSync(join(dir, 'late.jar'), 'utf8'), 'by hand')
+  writeFileSync(late, fabricMod('half'))
+  const { failed } = await mods.install(id, [late], ({ written, total }) => {
+    if (written === total) appendFileSync(late, 'the rest of the download')
+  })
+  assert.match(failed[0]?.reason ?? '', /changed while it was copied/)
+  assert.equal(readdirSync(dir).length, 6)
 })
 
 test('a mods folder is still watched after it was replaced, or removed and restored', {
@@ -487,11 +534,14 @@ test("a folder that is no longer watched isn't kept open", { skip: process.platf
   // Each watched folder is a line in this file. On Windows, a watched folder can't be deleted.
   const watched = () =>
     readdirSync('/proc/self/fdinfo')
-      .flatMap(name =>
-        existsSync(`/proc/self/fdinfo/${name}`)
-          ? readFileSync(`/proc/self/fdinfo/${name}`, 'utf8').split('\n')
-          : [],
-      )
+      .flatMap(name => {
+        try {
+          return readFileSync(`/proc/self/fdinfo/${name}`, 'utf8').split('\n')
+        } catch {
+          // It has just been closed.
+          return []
+        }
+      })
       .filter(line => line.startsWith('inotify')).length
   mods.unwatchAll()
   const before = watched()
@@ -501,6 +551,7 @@ test("a folder that is no longer watched isn't kept open", { skip: process.platf
   assert.equal(watched(), before + 2)
   mods.unwatch(id)
   assert.equal(watched(), before + 1)
-  mods.unwatchAll()
-  assert.equal(watched(), before)
+  settings.patch({ performance: { watchFilesystem: false } })
+  assert.equal(watched(), before, 'the player doesn’t want it')
+  settings.patch({ performance: { watchFilesystem: true } })
 })
