@@ -353,3 +353,9 @@ test('play time counts to the end, even if the game outlives its launcher', asyn
   const counted = (await ask('shell:state')).stats.totalPlaytimeMs - before
   assert(counted >= playedMs, `${counted} ms of ${playedMs} ms`)
 })
+
+test('a game ends with its launcher', async () => {
+  const { pid } = await ask('play:launch', { demo: true })
+  await launcher.stop()
+  assert.throws(() => process.kill(pid, 0))
+})

@@ -16,6 +16,7 @@ import { basename, dirname, join } from 'node:path'
 import { after, before, beforeEach, describe, it } from 'node:test'
 import * as java from '#app/main/services/java/index.js'
 import { runProgram } from '#app/main/services/java/probe.js'
+import * as jobs from '#app/main/services/jobs.js'
 import { paths } from '#app/main/services/paths.js'
 import * as settings from '#app/main/services/settings.js'
 import type { RuntimeInstallProgress } from '#app/shared/records/java.js'
@@ -233,6 +234,13 @@ describe('a Java runtime from the game maker', { skip: SCRIPTS }, () => {
 
     const [first] = await java.detect()
     assert.deepEqual([first?.path, first?.major, first?.bundled], [path, 25, true])
+    process.env.PELTO_JAVA_PATH = program('java-25/bin/java', javaScript('25.0.99'))
+    for (const preferBundledRuntime of [true, false]) {
+      settings.patch({ java: { preferBundledRuntime } })
+      java.invalidate()
+      const choice = await java.resolveRuntime({ requiredMajor: 25 })
+      assert.equal(choice.java?.bundled, preferBundledRuntime)
+    }
     world.requests.length = 0
     assert.equal((await java.installRuntime(25, () => assert.fail('nothing is left to do'))).path, path)
     assert.equal(world.requests.length, 0)
@@ -261,6 +269,9 @@ describe('a Java runtime from the game maker', { skip: SCRIPTS }, () => {
     services.publish('jre-legacy', '8.0.1', {
       'bin/java': services.file('bin/java', javaScript('1.8.0_51'), true),
     })
+    const giveUp = jobs.on(({ jobId }) => jobs.cancelJob(String(jobId)))
+    await assert.rejects(majorFor(), { code: 'E_CANCELLED' })
+    giveUp()
     assert.equal(await majorFor(), 8)
     assert.equal(await isStopgap(), undefined)
   })
@@ -318,6 +329,9 @@ describe('a Java runtime from the game maker', { skip: SCRIPTS }, () => {
 
     const { root: place } = await java.installRuntime(25, undefined, { component: '../../../elsewhere' })
     assert.equal(place, folder())
+    // The game maker doesn't have every runtime for every system.
+    const other = await java.installRuntime(25, undefined, { component: 'java-runtime-zeta' })
+    assert.equal((await java.probe(other.path))?.major, 25)
   })
 
   it('is refused with a clear message if something is wrong with it', async () => {

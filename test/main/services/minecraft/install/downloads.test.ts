@@ -14,6 +14,7 @@ import { after, beforeEach, test } from 'node:test'
 import { Downloader, formatBytes, formatDuration } from '#app/main/services/minecraft/install/downloads.js'
 import type { DownloadProgress, DownloadTask } from '#app/shared/records/versions.js'
 import { removeOnceClosed } from '../../../../remove.js'
+import { until } from '../../../../until.js'
 import { startWorld } from '../../../../world/file-server.js'
 import { sha1Of } from '../../../../world/game-files.js'
 
@@ -110,6 +111,18 @@ test('thousands of small files are complete, even those that need a second attem
   const again = await new Downloader().addAll(tasks).run()
   assert.deepEqual([again.cached, again.fetched], [1500, 0])
   assert.equal(world.requests.length, asked)
+})
+
+test('large files are downloaded at the same time, as many as the player allows', async () => {
+  const tasks = offerMany(4, 'together').map(({ size: _, ...task }) => task)
+  for (const [index, { url }] of tasks.entries()) {
+    world.route(url, async () => {
+      await until(() => world.requests.length === tasks.length)
+      return { body: `together/${index}/${index}` }
+    })
+  }
+  const { completed } = await new Downloader({ concurrency: 4, retries: 0 }).addAll(tasks).run()
+  assert.equal(completed, 4)
 })
 
 test('a cancelled batch stops immediately and leaves only complete files', async () => {

@@ -32,7 +32,8 @@ function instance(id: string): InstanceView {
 }
 
 test('an instance gets the newest stable loader and the API mod only once', async () => {
-  const { id } = restart({ versions: ['1.20.4'] })
+  const { id, game } = restart({ versions: ['1.20.4'] })
+  game.fabric.loaders.unshift({ version: '0.20.0-beta.1', stable: false })
   instances.update(id, { version: '1.20.4' })
   assert.equal(fabric.plan(instance(id)).needed, true)
   assert.equal(fabric.effectiveVersion(instance(id)), '1.20.4')
@@ -116,8 +117,9 @@ test('back at an earlier game version, its API mod returns without the catalogue
   world.route(CATALOGUE, { status: 503 })
   world.route('https://cdn.modrinth.com/data/P7dR8mSH/*', { status: 503 })
   instances.update(id, { version: '1.20.4', loader: null })
-  await fabric.installFabric(id)
   const api = 'fabric-api-0.140.2+1.20.4.jar'
+  writeFileSync(join(paths.backups, 'mods/fabric-api', `${api}.0.bak`), 'damaged')
+  await fabric.installFabric(id)
   assert.deepEqual([readdirSync(mods), fabric.apiReady(instance(id))], [[api], true])
 
   // As after a power cut.

@@ -376,5 +376,10 @@ test('only a version can be removed, and only from its instance', async () => {
   const { removed } = await removeVersion(id, '1.20.4')
   assert.deepEqual([basename(removed), existsSync(removed)], ['1.20.4', false])
   assert.ok(existsSync(join(paths.versions, '1.20.4/1.20.4.jar')))
-  rmSync(paths.instanceNatives(id), { recursive: true })
+})
+
+test('if the disk refuses a file, the player reads what to do', async () => {
+  const { id } = restart({ versions: ['1.20.4'] })
+  writeFileSync(paths.instanceNatives(id), 'no folder')
+  await assert.rejects(install(id, '1.20.4'), /“natives” in .* Rename it, then try again/)
 })

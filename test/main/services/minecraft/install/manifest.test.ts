@@ -123,6 +123,13 @@ test('an updated version document is downloaded again, and the old one is used u
   assert.equal((await manifest.getVersionJson('1.20.4')).mainClass, 'patched.Main')
 })
 
+test('a version that has just been published can be installed, though the list is not old yet', async () => {
+  playGame(world, { versions: ['1.20.4'] })
+  await manifest.getManifest()
+  playGame(world, { versions: ['26.2', '1.20.4'] })
+  assert.equal((await manifest.getVersionJson('26.2')).id, '26.2')
+})
+
 test("names of versions may contain spaces, but can't lead out of a folder", async () => {
   const id = '1.14 Pre-Release 5'
   const address = 'https://piston-meta.mojang.com/v1/packages/ab/pre.json'

@@ -117,4 +117,8 @@ test('a version without its saved document does not count as installed', async (
   const { profile, healthy, installed, missing } = await verify(id, '1.20.4')
   assert.deepEqual([profile, healthy, installed, missing.count], [false, false, false, 0])
   assert.equal(await isInstalled(id, '..'), false)
+  await install(id, '1.20.4')
+  assert.equal(await isInstalled(id, '1.20.4'), true)
+  rmSync(join(paths.versions, '1.20.4/1.20.4.jar'))
+  assert.equal(await isInstalled(id, '1.20.4'), false)
 })

@@ -7,6 +7,7 @@ import {
   readdirSync,
   readFileSync,
   statSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -31,6 +32,7 @@ import { API } from '#app/shared/constants.js'
 import type { GameStoppedEvent, LaunchEvent } from '#app/shared/records/launch.js'
 import { remove, removeOnceClosed } from '../../../../remove.js'
 import { unixOnly } from '../../../../unix-only.js'
+import { until } from '../../../../until.js'
 import { workTime } from '../../../../work-time.js'
 import { startWorld } from '../../../../world/file-server.js'
 import { jar } from '../../../../world/jar.js'
@@ -95,10 +97,16 @@ after(async () => {
   await removeOnceClosed(root)
 })
 
-/** The crash reports that the network's owners have received. */
-async function reports(): Promise<CrashReport[]> {
-  await telemetry.flush()
-  return world.requests.map(({ body }) => JSON.parse(String(body)))
+/**
+ * The crash reports that the network's owners have received, as soon as these are so many. On a busy computer, a
+ * reply can come too late. Then the same report is sent again.
+ */
+async function reports(expected: number): Promise<CrashReport[]> {
+  return until(async () => {
+    await telemetry.flush()
+    const bodies = new Set(world.requests.map(({ body }) => String(body)))
+    return bodies.size >= expected && [...bodies].map(body => JSON.parse(body))
+  })
 }
 
 /** Describes a launch for `startGame`. */
@@ -144,11 +152,14 @@ describe('a running game', () => {
     assert.deepEqual(launch.status(), { running: false })
     await startGame(describeStart())
     assert.equal(launch.status().running, true)
+    assert.equal(existsSync(serverMods.inboxPath(id)), false, 'nothing in the game reads it')
   })
 
   it('is known by its process until it ends, and its play time is counted', async () => {
     assert.deepEqual(launch.status(), { running: false })
     assert.deepEqual(launch.kill().killed, false)
+    const loader = { type: 'fabric', version: '1', gameVersion: '1.21.11', profile: '1.21.11', at: 0 }
+    instances.update(id, { loader })
     process.env._JAVA_OPTIONS = '-Xmx64m'
     process.env.JAVA_TOOL_OPTIONS = '-Xmx65m'
     const start = await startGame(describeStart())
@@ -158,6 +169,7 @@ describe('a running game', () => {
     assert.ok(status.running)
     assert.deepEqual([status.pid, status.instanceName, status.versionId], [start.pid, 'Test', '1.21.11'])
     assert.ok(status.runningMs >= 1190)
+    assert.ok(existsSync(serverMods.inboxPath(id)), 'the game learns of badges')
     const { manifest, jvm } = await howStarted(folder)
     assert.equal(manifest, id)
     assert.ok(!jvm.join().includes('-Xmx6'), 'the memory is the one from the settings')
@@ -176,6 +188,7 @@ describe('a running game', () => {
     const played = instances.get(id)
     assert.equal(played?.launchCount, 1)
     assert.ok((played?.playtimeMs ?? 0) >= 1190)
+    assert.deepEqual([end.session?.instanceId, end.session?.ms], [id, played?.playtimeMs])
   })
 
   it('that ignores the request to stop is killed', async () => {
@@ -210,7 +223,8 @@ describe('a running game', () => {
   }, async () => {
     const { pid } = await startGame(describeStart())
     process.kill(pid, 'SIGKILL')
-    assert.equal((await ending()).killed, true)
+    const { killed, failedEarly } = await ending()
+    assert.deepEqual([killed, failedEarly], [true, false])
   })
 
   it('is found by the next launcher if its own was killed', { skip: !game.isJava }, async () => {
@@ -302,17 +316,17 @@ describe('a running game', () => {
 
 describe("a game's end", () => {
   it('is recognised as each kind of crash', async () => {
-    for (const [kind, lines] of Object.entries(CRASHES)) {
+    for (const [index, [kind, lines]] of Object.entries(CRASHES).entries()) {
       events.length = 0
       const { end } = await play(...lines.map(line => `err ${line}` as const), 'exit 255')
       assert.deepEqual([kind, end.crashed, end.code], [kind, true, 255])
       assert.ok(end.stderrTail.includes(lines[0] ?? ''))
-      const report = (await reports()).at(-1)
+      const report = (await reports(index + 1)).at(-1)
       assert.deepEqual([report?.signature, report?.game.version, report?.game.mods], [kind, '1.21.11', 0])
     }
   })
 
-  it('counts as a crash only when the game failed', async () => {
+  it('counts as a crash only when the game failed', async t => {
     const saved = 'out [20:00:00] [main/FATAL]: Crash report saved to ./crash-reports/crash-1-fml.txt'
     const cases: [boolean, Order[]][] = [
       [false, ['err java.io.IOException: the skin server is busy', 'exit 0']],
@@ -337,16 +351,29 @@ describe("a game's end", () => {
       // After this time every failure counts, and on a busy computer the start alone takes as long.
       const isLong = end.code === 1 && end.durationMs > 5000
       assert.equal(end.crashed, crashed || isLong, orders.join())
+      assert.equal(end.failedEarly, !end.crashed && end.code === 1, 'it may not even have opened')
       if (end.crashed) crashes += 1
     }
-    assert.equal((await reports()).length, crashes)
+    // After some time, every failure is one, even if nothing tells the reason, but no logout.
+    t.mock.timers.enable({ apis: ['Date'], now: Date.now() })
+    const stopListening = launch.on(event => {
+      if (event.type === 'status' && event.state === 'running') t.mock.timers.tick(6000)
+    })
+    for (const code of [1, 143]) {
+      events.length = 0
+      assert.equal((await play(`exit ${code}`)).end.crashed, code === 1)
+    }
+    crashes += 1
+    stopListening()
+    t.mock.timers.reset()
+    assert.equal((await reports(crashes)).length, crashes)
   })
 
   it('switches the server mods off if one of them is the cause', async () => {
     const { end } = await play('err Mixin apply failed pelto-quests.mixins.json: Exception', 'exit 1')
     assert.equal(end.blamed, 'pelto-quests')
     assert.match(serverMods.status().reason ?? '', /Pelto Quests/)
-    assert.equal((await reports())[0]?.blamedLauncherMod, 'pelto-quests')
+    assert.equal((await reports(1))[0]?.blamedLauncherMod, 'pelto-quests')
   })
 })
 
@@ -361,7 +388,7 @@ describe("a game's output", () => {
     const everything = [
       captured,
       liveText(),
-      JSON.stringify([events, await reports(), end]),
+      JSON.stringify([events, await reports(0), end]),
       logger.text(),
       ...readdirSync(join(folder, 'logs'), { recursive: true, withFileTypes: true })
         .filter(entry => entry.isFile())
@@ -377,7 +404,11 @@ describe("a game's output", () => {
       join(folder, 'logs', name),
     )
     written.push(join(folder, 'output-client.log'))
-    for (const file of written) writeFileSync(file, `\xfc Session ID is ${TOKEN}`, 'latin1')
+    const lastYear = new Date('2025-12-31')
+    for (const file of written) {
+      writeFileSync(file, `\xfc Session ID is ${TOKEN}`, 'latin1')
+      utimesSync(file, lastYear, lastYear)
+    }
     const { pid } = await startGame(describeStart())
     await howStarted(folder)
     const packed = join(folder, 'logs', '2026-12-31-1.log.gz')
@@ -393,6 +424,9 @@ describe("a game's output", () => {
       assert.ok(!readFileSync(file, 'latin1').includes(TOKEN))
     }
     assert.equal(readFileSync(join(folder, 'logs', 'latest.log'), 'latin1'), '\xfc Session ID is [hidden]')
+    for (const file of written) {
+      assert.deepEqual(statSync(file).mtime, lastYear, 'the time tells to which game a log belongs')
+    }
   })
 
   it('is kept for the latest 20 games', async () => {

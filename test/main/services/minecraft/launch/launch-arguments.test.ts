@@ -15,6 +15,7 @@ import {
   buildPlaceholders,
   expandArguments,
   GC_FLAG_SETS,
+  loggingArguments,
   memoryFlags,
   performanceJvmPreset,
   pushGcFlags,
@@ -35,7 +36,7 @@ import { unixOnly } from '../../../../unix-only.js'
 import { startDnsServer } from '../../../../world/dns-server.js'
 import { startWorld, type World } from '../../../../world/file-server.js'
 import { playGame } from '../../../../world/game-services.js'
-import { playJava } from '../../../../world/java-services.js'
+import { javaScript, playJava } from '../../../../world/java-services.js'
 
 const root = mkdtempSync(join(tmpdir(), 'pelto-arguments-'))
 const context = buildContext()
@@ -87,7 +88,7 @@ describe('the options of the Java runtime', () => {
 })
 
 describe('the arguments of a version', () => {
-  const account = { name: 'Anna', uuid: '0123-4567', accessToken: 'abc' }
+  const account = { name: 'Anna', uuid: '0123-4567', accessToken: 'abc', xuid: '25' }
   const version = { id: '1.6.4', type: '', assetIndex: null, assets: null }
   const facts = { account, version, javaPath: 'java', nativesDir: 'n', classpath: 'a:b' }
   const sizes = { resolution: { width: 800, height: 600 }, memory: { minMb: 1, maxMb: 2 } }
@@ -106,6 +107,7 @@ describe('the arguments of a version', () => {
       [known.auth_session, known.auth_uuid, known.assets_index_name, known.version_type, known.memory_max],
       ['token:abc:01234567', '01234567', 'legacy', 'release', '2M'],
     )
+    assert.deepEqual([known.auth_xuid, known.user_type], ['25', 'msa'])
     assert.equal(
       buildPlaceholders({ ...facts, ...sizes, instance: { id: 'x' }, account: {} }).auth_session,
       '',
@@ -208,6 +210,54 @@ describe('a launch description', { skip: unixOnly('its Java is a shell script') 
       spec.args.filter(argument => /Use\w+GC$/.test(argument)),
       ['-XX:+UseParallelGC'],
     )
+  })
+
+  it("prefers the instance's own choices to those for all instances", async () => {
+    const { id } = instances.create({ name: 'Own', version: '1.20.4' })
+    settings.patch({
+      minecraft: { customJvmArgs: '-Da=1', jvmPreset: 'performance', width: 1000, fullscreen: true },
+      java: { customArgs: '-Db=1', garbageCollector: 'serial', minMemoryMb: 4096, maxMemoryMb: 8192 },
+    })
+    const javaPath = join(root, 'java')
+    writeFileSync(javaPath, javaScript('17.0.99'), { mode: 0o755 })
+    settings.patch({ java: { javaPath } })
+    const prepared = await launch.prepare({ instanceId: id, demo: true })
+    assert.match(prepared.java.reason, /your own choice/)
+    const resolution = { width: 800, height: 600, fullscreen: false }
+    const instance = instances.update(id, {
+      ...{ memory: 1024, resolution, customJvmArgs: '-Da=2', jvmPreset: 'low-latency' },
+    })
+    const spec = await buildLaunchSpec({ ...prepared, instance }, { demo: true })
+    assert.deepEqual([spec.memory, spec.resolution], [{ minMb: 1024, maxMb: 1024 }, resolution])
+    const expected = ['-XX:+UseSerialGC', '-XX:MaxGCPauseMillis=20', '-Da=2', '-Db=1']
+    const others = ['-XX:MaxInlineLevel=15', '-Da=1']
+    assert.deepEqual(
+      spec.args.filter(argument => [...expected, ...others].includes(argument)),
+      expected,
+    )
+    settings.resetAll()
+  })
+
+  it('keeps other players from running programs through the chat, or is refused', async () => {
+    const { id } = instances.create({ name: 'Old logging', version: '1.20.4' })
+    const { plan } = await launch.prepare({ instanceId: id, demo: true })
+    const config = join(root, 'safe.xml')
+    const client = { argument: '-Dlog4j.configurationFile=${path}' }
+    const optionsFor = (logging: string) =>
+      loggingArguments({
+        ...plan,
+        version: {
+          ...plan.version,
+          logging: { client },
+          libraries: [{ name: `org.apache.logging.log4j:log4j-core:${logging}` }],
+        },
+        loggingConfig: { name: '', group: 'logging', url: '', dest: config },
+      })
+    const option = '-Dlog4j2.formatMsgNoLookups=true'
+    assert.throws(() => optionsFor('2.8.1'), { code: 'E_VERSION' })
+    assert.deepEqual([optionsFor('2.14.1'), optionsFor('2.17.0')], [[option], []])
+    writeFileSync(config, '')
+    assert.deepEqual(optionsFor('2.8.1'), [option, `-Dlog4j.configurationFile=${config}`])
   })
 
   it('is refused if the disk has no room for what the worlds will need', async t => {

@@ -27,6 +27,7 @@ import type { InstancePatch } from '#app/shared/records/instances.js'
 import type { GameStoppedEvent, LaunchEvent, LaunchRequest } from '#app/shared/records/launch.js'
 import { removeOnceClosed } from '../../../../remove.js'
 import { replace } from '../../../../replace.js'
+import { until } from '../../../../until.js'
 import { startWorld } from '../../../../world/file-server.js'
 import { type GameServices, playGame } from '../../../../world/game-services.js'
 import { jar } from '../../../../world/jar.js'
@@ -246,7 +247,7 @@ describe('Play', () => {
       await assert.rejects(launch.launch({ instanceId: id }), /late\.jar.* Connect their drive/)
       stopListening()
       rmSync(link)
-      await stop()
+      await until(() => !launch.status().running)
     }
     const boats = boatsOf('1')
     writeFileSync(join(folder, 'boats-1.jar'), boats)
@@ -327,7 +328,7 @@ describe('Play', () => {
       'it went while the game opened',
     )
     stopRemoving()
-    await stop()
+    await until(() => !launch.status().running)
     writeFileSync(join(folder, 'boats-1.jar'), boats)
     await mods.remove(id, 'boats-1.jar')
     writeFileSync(join(folder, 'map.jar'), 'a map')
@@ -593,6 +594,12 @@ describe('Play', () => {
       () => instances.update(id, { gameDirOverride: elsewhere }),
       () => instances.update(id, { resolution: { width: 900 } }),
       () => instances.update(id, { memory: 1536 }),
+      // The download took an hour, and the old token no longer lets the player join a server.
+      () => {
+        upsertAccount({ ...ANNA, id: 'ben', name: 'Ben', accessToken: 'renewed' })
+        const now = performance.now.bind(performance)
+        performance.now = () => now() + 3_600_000
+      },
     ]
     const change = jobs.on(({ instanceId, phase }) => {
       if (instanceId === id && phase === 'done') changes.shift()?.()
@@ -600,7 +607,8 @@ describe('Play', () => {
     await launch.launch({ instanceId: id, version: '1.16.5' })
     change()
     const { jvm, game } = await howStarted(elsewhere)
-    assert.deepEqual([game[1], game[game.indexOf('--width') + 1]], ['Ben', '900'])
+    const given = (option: string) => game[game.indexOf(option) + 1]
+    assert.deepEqual([game[1], given('--width'), given('--accessToken')], ['Ben', '900', 'renewed'])
     assert.ok(jvm.includes('-Xmx1536M'))
     await stop()
     accounts.remove('ben')
@@ -692,9 +700,12 @@ describe('Play', () => {
 
     await stop()
     events.length = 0
+    const api = join(instances.modsPath(id), 'fabric-api-0.140.2+1.21.11.jar')
+    rmSync(api)
     order(game, 'err java.lang.OutOfMemoryError: Java heap space', 'exit 255')
     await launch.launch({ instanceId: id })
     assert.equal((await ending()).crashed, true)
+    assert.ok(existsSync(api), 'most mods need it')
     await howStarted(game)
 
     events.length = 0

@@ -6,7 +6,7 @@
 import { readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { NativesResult, NativesStatus, VerifyIssue } from '../../../../shared/records/versions.js'
-import { diskTrouble, makeFolder, sizeOf, writeWhole } from '../../../util/files.js'
+import { makeFolder, sizeOf, writeWhole } from '../../../util/files.js'
 import { hashBuffer, hashFile } from '../../../util/hash.js'
 import { whenReleased } from '../../../util/held.js'
 import { mapOf, textOf } from '../../../util/json.js'
@@ -72,28 +72,23 @@ export async function extractNatives(
   const written = new Map<string, string>()
   const old = previous?.files ?? []
   let complete = true
-  try {
-    makeFolder(target)
-    await record({ signature: '', files: old, digests: {} })
-    for (const file of old) {
-      const path = paths.within(folder, file)
-      if (path) await rm(path, { force: true })
-    }
-    for (const library of libraries) {
-      const unpacked = await unpack(library, target)
-      complete &&= unpacked !== null
-      for (const [name, digest] of unpacked ?? [])
-        written.set(subfolder ? `${subfolder}/${name}` : name, digest)
-      onProgress?.(library)
-    }
-    const files = [...written.keys()].sort()
-    await record({ signature: complete ? signature : '', files, digests: Object.fromEntries(written) })
-    if (old.length > 0) log.info(`Replaced ${old.length} native libraries of an earlier version`)
-    return { ...result, extracted: files.length, cleared: old.length, files }
-  } catch (error) {
-    const trouble = diskTrouble(error)
-    throw trouble ? new Error(trouble, { cause: error }) : error
+  makeFolder(target)
+  await record({ signature: '', files: old, digests: {} })
+  for (const file of old) {
+    const path = paths.within(folder, file)
+    if (path) await rm(path, { force: true })
   }
+  for (const library of libraries) {
+    const unpacked = await unpack(library, target)
+    complete &&= unpacked !== null
+    for (const [name, digest] of unpacked ?? [])
+      written.set(subfolder ? `${subfolder}/${name}` : name, digest)
+    onProgress?.(library)
+  }
+  const files = [...written.keys()].sort()
+  await record({ signature: complete ? signature : '', files, digests: Object.fromEntries(written) })
+  if (old.length > 0) log.info(`Replaced ${old.length} native libraries of an earlier version`)
+  return { ...result, extracted: files.length, cleared: old.length, files }
 }
 
 /** Compares the natives folder with the record from when it was filled. */
