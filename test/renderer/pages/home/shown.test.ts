@@ -112,6 +112,8 @@ test('an install for another instance can be followed and cancelled', () =>
           etaMs: 31_000,
         },
       ],
+      // What is running matters more than what has ended.
+      ['event:download', { phase: 'done', jobId: 'install_2', cancellable: true, instanceId: 'kotipelto' }],
     ],
     press: ACTIONS,
   }))

@@ -15,6 +15,7 @@ test('everything on an instance’s card is for this instance', () =>
     page: 'instances',
     state: EVENING,
     replies: REPLIES,
+    press: '.page-head, .inst-card:nth-child(-n+2)',
     typed: { 'Search instances…': '1.20 bench' },
   }))
 
@@ -35,7 +36,7 @@ test('while a game runs, it can be stopped, and no other starts', () =>
       },
     },
     replies: { ...REPLIES, 'play:kill': { killed: true, pid: 4242 } },
-    press: '.inst-card__actions',
+    press: '.inst-card__actions > .btn--danger',
   }))
 
 test('a player without instances is shown how to make one', () =>

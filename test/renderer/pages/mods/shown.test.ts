@@ -150,7 +150,8 @@ test('the mods page shows and does the right things with mods of all kinds', () 
     page: 'mods',
     state: STATE,
     replies: MOD_REPLIES,
-    press: '.page-head, .mods__toolbar, .mod-card:nth-child(-n+4)',
+    press:
+      '.page-head, .mods__toolbar, .mod-card:is(:nth-child(1), :nth-child(4)), .mod-card :is(.switch, .btn--quiet)',
     typed: { 'Search mods…': 'oona' },
   }))
 
@@ -173,7 +174,7 @@ test('the mods page says what is wrong if nothing can be changed', () =>
       'mods:browse': refused('The catalogue is closed today.'),
       'mods:revealFolder': refused('There is no file manager.'),
     },
-    press: '.mods__toolbar, .page-head, .mod-card:first-child',
+    press: '.mods__toolbar .btn, .mod-card:first-child',
   }))
 
 test('without mods, or without their folder, the mods page says how to go on', async () => {
