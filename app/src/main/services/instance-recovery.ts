@@ -114,6 +114,19 @@ export function replaceLastMod(
   })
 }
 
+/** Adds mods to those of the last game with this folder, which was one of these instances', or of none so far. */
+export function addLastMods(
+  modsFolder: string,
+  ids: readonly [string, ...string[]],
+  added: readonly PlayedMod[],
+): void {
+  const [latest] = newestFirst(ids.map(noteOf)).filter(path => hadMods(readNote(path), modsFolder))
+  const path = latest ?? noteOf(ids[0])
+  const note = fieldsOf(readNote(path))
+  const mods = latest === undefined ? [] : (listOf(note?.mods, readPlayedMod) ?? [])
+  changeNote(path, { ...note, modsFolder, mods: [...mods, ...added] })
+}
+
 function changeLastMods(
   modsFolder: string,
   ids: readonly string[],

@@ -320,9 +320,14 @@ test('mods that a virus scanner is reading are switched once it releases them', 
 test('server mods are counted, but not changed', async () => {
   const { id, dir } = emptyInstance()
   const own = 'Pelto-Brand-1.0.0+mc1.21.jar'
-  for (const name of [own, 'other.jar']) writeFileSync(join(dir, name), fabricMod('x'))
+  writeFileSync(join(dir, own), fabricMod('pelto-brand'))
+  // What counts is the mod inside.
+  writeFileSync(join(dir, 'pelto-brand-houses.jar'), fabricMod('houses'))
   const { mods: list, stats } = await mods.list(id)
-  assert.deepEqual([list.map(mod => mod.id), stats.count, stats.managedCount], [['other.jar'], 1, 1])
+  assert.deepEqual(
+    [list.map(mod => mod.id), stats.count, stats.managedCount],
+    [['pelto-brand-houses.jar'], 1, 1],
+  )
   assert.equal(mods.capacity(id).count, 2)
   const { changed, failed } = await mods.setEnabledBulk(id, false)
   assert.deepEqual([changed, failed], [1, []])

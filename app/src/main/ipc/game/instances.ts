@@ -1,5 +1,6 @@
 import type { InstanceChangeResult, InstanceView } from '../../../shared/records/instances.js'
 import * as instances from '../../services/instances.js'
+import { passOnMods } from '../../services/minecraft/launch/last-mods.js'
 import * as mods from '../../services/mods/index.js'
 import { define } from '../registry.js'
 import { requireSelectedInstance } from './instance-list.js'
@@ -15,6 +16,7 @@ define('instances:files', ({ id }) => instances.filesOf(id))
 define('instances:leftover', ({ name }) => instances.leftoverOf(name))
 
 define('instances:remove', async ({ id, deleteFiles }) => {
+  passOnMods(id)
   const wasWatched = mods.unwatch(id)
   await instances.remove(id, deleteFiles === true).catch(error => {
     if (wasWatched) mods.watch(id)

@@ -22,7 +22,7 @@ import { logger } from '../../util/logger.js'
 import { mapLimit } from '../../util/pool.js'
 import { NoArchiveError, ZipError } from '../../util/zip.js'
 import * as instances from '../instances.js'
-import { isManagedName } from '../server-mod-names.js'
+import { isManaged } from '../server-mod-names.js'
 import { isBlocking } from './flag-matcher.js'
 import { judge } from './flags.js'
 import { sharersOf } from './folder.js'
@@ -127,7 +127,7 @@ export async function list(instanceId: string): Promise<ModListResult> {
   index.forget(instanceId, gone)
 
   records.sort((one, other) => collator.compare(one.displayName, other.displayName))
-  const mods = records.filter(({ fileName }) => !isManagedName(fileName))
+  const mods = records.filter(({ fileName }) => !isManaged(join(dir, fileName)))
   const stats = { ...computeModStats(mods, dir), managedCount: records.length - mods.length }
   keepCounts(instanceId, stats)
   return { instanceId, dir, mods, stats, missing: false }

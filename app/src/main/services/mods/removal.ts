@@ -5,7 +5,7 @@ import { logger } from '../../util/logger.js'
 import { forgetLastMod } from '../instance-recovery.js'
 import * as instances from '../instances.js'
 import { paths } from '../paths.js'
-import { isManagedName } from '../server-mod-names.js'
+import { isManaged } from '../server-mod-names.js'
 import { cutToBytes, enabledForm, fileNameOf, MAX_NAME_BYTES, ownNameOf } from './names.js'
 import { fileError, managedError, resolveModFile } from './switching.js'
 
@@ -15,8 +15,8 @@ let lastRemoval = 0
 /** Moves the file to the trash folder, from which nothing is ever deleted. */
 export async function remove(instanceId: string, file: string): Promise<ModRemoveResult> {
   const name = fileNameOf(file)
-  if (isManagedName(name)) throw managedError(name)
   const path = resolveModFile(instanceId, name)
+  if (isManaged(path)) throw managedError(name)
   const folder = trashFolder()
   // Makes every name unique, even if two instances remove a mod at the same moment.
   lastRemoval = Math.max(Date.now(), lastRemoval + 1)

@@ -15,7 +15,7 @@ import { logger } from '../../util/logger.js'
 import { mapLimit } from '../../util/pool.js'
 import { ZipArchive } from '../../util/zip.js'
 import * as instances from '../instances.js'
-import { isManagedName, managedLabel } from '../server-mod-names.js'
+import { isManaged, managedLabel } from '../server-mod-names.js'
 import { isBlocking } from './flag-matcher.js'
 import { checkJarFlag } from './flags.js'
 import { playingWith } from './folder.js'
@@ -63,11 +63,11 @@ async function switchOne(instanceId: string, file: string, enabled: boolean): Pr
   const name = fileNameOf(file)
   const otherForm = isDisabled(name) ? enabledForm(name) : disabledForm(name)
   const current = present(instanceId, [name, otherForm])
-  if (isManagedName(name)) throw managedError(name)
+  const dir = instances.modsPath(instanceId)
+  if (isManaged(join(dir, current))) throw managedError(name)
   const wanted = enabled ? (ownNameOf(current) ?? enabledForm(current)) : disabledForm(current)
   if (wanted === current) return { id: current, changed: false }
   refuseBlocked(instanceId, current, wanted)
-  const dir = instances.modsPath(instanceId)
   let target = ''
   const findPlace = () => {
     target = freePath(dir, wanted)
@@ -121,7 +121,8 @@ export function switchAsideOn(dir: string): string[] {
 
 /** The names of the player's own mods that are on. */
 export function enabledFiles(instanceId: string): string[] {
-  return modFiles(instances.modsPath(instanceId)).filter(name => !isDisabled(name) && !isManagedName(name))
+  const dir = instances.modsPath(instanceId)
+  return modFiles(dir).filter(name => !isDisabled(name) && !isManaged(join(dir, name)))
 }
 
 /** Whether one of these files is in the mods folder. */
@@ -151,14 +152,13 @@ export async function setEnabledBulk(instanceId: string, enabled: boolean): Prom
   const blockedNames: string[] = []
   const failed: BulkToggleResult['failed'] = []
   let changed = 0
-  const names = modFiles(instances.modsPath(instanceId)).filter(
-    name => !isManagedName(name) && isDisabled(name) === enabled,
-  )
+  const dir = instances.modsPath(instanceId)
+  const names = modFiles(dir).filter(name => isDisabled(name) === enabled && !isManaged(join(dir, name)))
   // At once, so that a program that holds all of them costs only one wait.
   const { errors } = await mapLimit(names, names.length, async name => {
     if ((await switchOne(instanceId, name, enabled)).changed) changed += 1
   })
-  if (changed > 0) await flushFolder(instances.modsPath(instanceId))
+  if (changed > 0) await flushFolder(dir)
   for (const [position, name] of names.entries()) {
     const error = errors[position]
     if (error === undefined) continue

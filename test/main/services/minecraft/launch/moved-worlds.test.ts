@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { test } from 'node:test'
 import { noteLastGame } from '#app/main/services/instance-recovery.js'
 import * as instances from '#app/main/services/instances.js'
-import { missingMods, neededMods } from '#app/main/services/minecraft/launch/last-mods.js'
+import { missingMods, neededMods, passOnMods } from '#app/main/services/minecraft/launch/last-mods.js'
 import { fabricMod, startLibrary } from '../../mods/mods-folder.js'
 
 const { emptyInstance } = startLibrary()
@@ -43,8 +43,11 @@ test('the mods of a world are known wherever the player brings it', async () => 
   assert.deepEqual(await missing(), [])
   renameSync(join(from, 'Town'), join(to, 'Village'))
   assert.deepEqual(await missing(), ['boats'], 'moved')
+  passOnMods(old.id)
+  await instances.remove(old.id, true)
+  assert.deepEqual(await missing(), ['boats'], 'the player has tidied up')
   await note(next.id)
-  assert.deepEqual(await missing(), ['boats'], 'the player can still install them')
+  assert.deepEqual(await missing(), ['boats'], 'they can still install it')
   writeFileSync(join(next.dir, 'boats.jar'), fabricMod('boats'))
   assert.deepEqual(await missing(), [])
 })

@@ -6,7 +6,7 @@ import { readFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import type { InstanceView } from '../../../../shared/records/instances.js'
 import type { ListedMod, ModLoaderId } from '../../../../shared/records/mods.js'
-import { bornAt, lastGame, type PlayedMod } from '../../instance-recovery.js'
+import { addLastMods, bornAt, lastGame, type PlayedMod } from '../../instance-recovery.js'
 import { worldsIn } from '../../instance-removal.js'
 import * as instances from '../../instances.js'
 import * as mods from '../../mods/index.js'
@@ -68,7 +68,7 @@ export async function missingMods(instanceId: string): Promise<MissingMod[]> {
 function earlierMods(instanceId: string): PlayedMod[] {
   const { gameDir } = instances.requireInstance(instanceId)
   const known = lastGameOf(instanceId)
-  const brought = worldsIn(gameDir).filter(world => !known.worlds.includes(bornAt(world)))
+  const brought = newWorldsOf(instanceId)
   if (brought.length === 0) return known.mods
   // Of those that share a folder, the one that was played last.
   const others = new Map(
@@ -80,6 +80,23 @@ function earlierMods(instanceId: string): PlayedMod[] {
   others.delete(gameDir)
   const theirs = [...others.values()].flatMap(other => modsOf(brought, other))
   return [...known.mods, ...theirs.filter(({ id }) => !known.mods.some(mod => mod.id === id))]
+}
+
+/** Call it before an instance is removed: others may have worlds of it, and nobody else knows their mods. */
+export function passOnMods(instanceId: string): void {
+  const leaving = instances.requireInstance(instanceId)
+  const others = new Map(instances.list().map(other => [other.gameDir, other]))
+  others.delete(leaving.gameDir)
+  for (const { id, sharesWith } of others.values()) {
+    const theirs = modsOf(newWorldsOf(id), leaving)
+    if (theirs.length > 0) addLastMods(instances.modsPath(id), [id, ...sharesWith], theirs)
+  }
+}
+
+/** The worlds that weren't there when the last game started. */
+function newWorldsOf(instanceId: string): string[] {
+  const { worlds } = lastGameOf(instanceId)
+  return worldsIn(instances.gamePath(instanceId)).filter(world => !worlds.includes(bornAt(world)))
 }
 
 /** The mods of another instance, if one of these worlds comes from there. */
