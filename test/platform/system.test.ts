@@ -3,6 +3,7 @@ import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, wr
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, describe, test } from 'node:test'
+import { onResume } from '#app/platform/power.js'
 import { openAddress, openFolder, shortPath, showInFolder } from '#app/platform/system.js'
 import { remove } from '../remove.js'
 
@@ -23,6 +24,28 @@ test('a path has a form that Java understands in every language', () => {
   assert.ok(existsSync(short))
   assert.equal(/^[ -~]+$/.test(short), process.platform === 'win32')
   assert.equal(shortPath(join(folder, 'gone Ж')), join(folder, 'gone Ж'))
+})
+
+test('the launcher notices that the computer has slept, but not that it was busy', t => {
+  let now = Date.now()
+  t.mock.method(Date, 'now', () => now)
+  t.mock.timers.enable({ apis: ['setInterval'] })
+  let told = 0
+  t.after(
+    onResume(() => {
+      told += 1
+    }),
+  )
+  for (const [passedMs, expected] of [
+    [2000, 0],
+    [9000, 0],
+    [3_600_000, 1],
+    [2000, 1],
+  ] as const) {
+    now += passedMs
+    t.mock.timers.tick(2000)
+    assert.equal(told, expected)
+  }
 })
 
 describe('opening with the system', {

@@ -267,6 +267,13 @@ describe('the game logs', () => {
     assert.deepEqual(await names(other.id), [])
     assert.equal((await logs.analyse(id)).file, report)
     assert.equal((await logs.analyse(other.id)).empty, true)
+
+    // The next game first packs the log of the one before.
+    logs.setPipedGame(other.id)
+    logs.setPipedGame()
+    const packed = '2026-12-30-1.log.gz'
+    write('logs', packed, gzipSync('packed\n'), -1)
+    assert.deepEqual([(await names(id))[0], await names(other.id)], [packed, []])
   })
 
   it('lead to no mod that a search has cleared, unless the crash names it', async () => {

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { mkdtempSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { syncBuiltinESMExports } from 'node:module'
+import os, { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, afterEach, before, describe, it, mock } from 'node:test'
 import * as network from '#app/main/services/network.js'
@@ -143,6 +144,27 @@ describe('the network status', () => {
     await probesAfter(1)
     network.shutdown()
     await restsFor(100_000)
+  })
+
+  it('is checked as soon as the computer has joined another network', async t => {
+    answer = 200
+    const own = os.networkInterfaces()
+    const joined = mock.method(os, 'networkInterfaces', () => own)
+    syncBuiltinESMExports()
+    t.after(() => {
+      joined.mock.restore()
+      syncBuiltinESMExports()
+    })
+    // Without `setTimeout`, nothing else asks for a check.
+    mock.timers.enable({ apis: ['setInterval', 'setTimeout'] })
+    network.init()
+    const look = () => mock.timers.tick(5000)
+    look()
+    await until(async () => (await network.check()).online)
+    requests = 0
+    Object.assign(own, { wifi: [{ address: '192.0.2.7' }] })
+    look()
+    await until(() => requests > 0)
   })
 
   it('is online while a download fills the line, however late the answer comes', async () => {

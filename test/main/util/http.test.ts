@@ -258,13 +258,16 @@ test('a download is complete, with its digest and correct progress', async () =>
     world.route('/file', answer)
     const reports: FileDownloadProgress[] = []
     const path = join(folder, name, 'file')
+    const began = performance.now()
     const result = await downloadFile(world.url('/file'), path, { onProgress: r => reports.push(r) })
+    const seconds = (performance.now() - began) / 1000
     assert.deepEqual(result, { path, bytes: bytes.length, hash: hashBuffer(bytes), cached: false }, name)
     assert.ok(bytes.equals(await readFile(path)), name)
     assert.deepEqual(await readdir(join(folder, name)), ['file'])
     if (bytes.length === 0) continue
     const total = answer.declaredLength === 'none' ? 0 : bytes.length
-    assert.ok(reports.every(report => report.total === total && report.bytesPerSecond >= 0))
+    assert.ok(reports.every(report => report.total === total))
+    assert.ok(reports.every(({ received, bytesPerSecond }) => bytesPerSecond + 1 >= received / seconds))
     const last = reports.at(-1)
     if (total > 0) assert.deepEqual([last?.received, last?.percent], [total, 100])
     else assert.equal(last?.percent, undefined)

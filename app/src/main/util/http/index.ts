@@ -4,7 +4,7 @@ import { gunzip } from 'node:zlib'
 import { APP } from '../../../shared/constants.js'
 import { codeOf } from '../errors.js'
 import { type Limit, limited, RETRIES, retrying } from './attempts.js'
-import { headersOf, type Message, type Reply, send } from './client.js'
+import { headersOf, type Message, prepare, type Reply, send } from './client.js'
 import {
   HttpError,
   inPlainWords,
@@ -69,6 +69,8 @@ export function request(url: string, options: RequestOptions): Promise<unknown>
 export async function request(url: string, options: RequestOptions = {}): Promise<unknown> {
   const { timeout = ATTEMPT_MS, retries = RETRIES, signal, isPatient } = options
   return retrying(url, { retries, signal, isPatient }, async () => {
+    // On a busy computer the first request loads its library for seconds, which aren't the server's.
+    await prepare()
     const limit = limited(signal, timeout, () => noAnswer({ url, problem: `no answer within ${timeout} ms` }))
     let handedOver = false
     try {
