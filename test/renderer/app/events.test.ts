@@ -32,6 +32,8 @@ const toast = await import('#app/renderer/js/core/toast.js')
 toast.setEnabled(false)
 
 let stop = () => {}
+/** Titles of the messages in the notification centre, oldest first. */
+let notes: string[] = []
 
 beforeEach(() => {
   stop()
@@ -39,7 +41,8 @@ beforeEach(() => {
   mock.timers.enable({ apis: ['setTimeout', 'setInterval', 'Date'] })
   patch({ downloads: null, loginFlow: null, play: null })
   patch({ downloads: {}, play: { running: false } })
-  stop = wire(partly({ ui: { onSignedIn() {}, notifyDurable() {} } }))
+  notes = []
+  stop = wire(partly({ ui: { onSignedIn() {}, notifyDurable: ({ title }) => void notes.push(title) } }))
 })
 
 const jobs = () => store.state.downloads
@@ -118,4 +121,12 @@ test('repeated log lines are shown once, until their numbers start again', () =>
       ['d', 5, 4],
     ],
   )
+})
+
+test('the end of a download that the player has started is announced, but only once', () => {
+  patch({ settings: { notifications: { updaterAlerts: false } } })
+  for (const status of ['available', 'downloading', 'downloading', 'downloaded', 'downloaded'] as const) {
+    push('event:updater', { status, update: { version: '1.5.0', notes: '' } })
+  }
+  assert.deepEqual(notes, ['Update ready'])
 })
