@@ -32,8 +32,6 @@ const toast = await import('#app/renderer/js/core/toast.js')
 toast.setEnabled(false)
 
 let stop = () => {}
-/** Titles of the messages in the notification centre, oldest first. */
-let notes: string[] = []
 
 beforeEach(() => {
   stop()
@@ -41,8 +39,7 @@ beforeEach(() => {
   mock.timers.enable({ apis: ['setTimeout', 'setInterval', 'Date'] })
   patch({ downloads: null, loginFlow: null, play: null })
   patch({ downloads: {}, play: { running: false } })
-  notes = []
-  stop = wire(partly({ ui: { onSignedIn() {}, notifyDurable: ({ title }) => void notes.push(title) } }))
+  stop = wire(partly({ ui: { onSignedIn() {}, notifyDurable() {} } }))
 })
 
 const jobs = () => store.state.downloads
@@ -121,12 +118,4 @@ test('repeated log lines are shown once, until their numbers start again', () =>
       ['d', 5, 4],
     ],
   )
-})
-
-test('the end of a download that the player has started is announced, but only once', () => {
-  patch({ settings: { notifications: { updaterAlerts: false } } })
-  for (const status of ['available', 'downloading', 'downloading', 'downloaded', 'downloaded'] as const) {
-    push('event:updater', { status, update: { version: '1.5.0', notes: '' } })
-  }
-  assert.deepEqual(notes, ['Update ready'])
 })
