@@ -123,8 +123,14 @@ const scenes: Readonly<Record<string, Scene>> = {
       ['event:updater', { status: 'available', update: { version: '1.5.0', notes: 'Faster <b>.' } }],
     ],
   }),
+  // The player started the download, so they hear of its end, whatever the settings say.
   'update-is-ready': scene('#toasts', {
+    state: {
+      ...EVENING,
+      settings: { ...settings, notifications: { ...settings.notifications, updaterAlerts: false } },
+    },
     events: [
+      ['event:updater', { status: 'downloading' }],
       ['event:updater', { status: 'downloaded' }],
       ['event:discord', { type: 'roles', ok: true, granted: ['Miner', 'Baker'] }],
     ],
