@@ -211,14 +211,20 @@ test('a form keeps the typed values until they are valid', async () => {
     const input = document.querySelector<HTMLInputElement>('.modal .input')
     const confirm = document.querySelector<HTMLElement>('.modal .btn--primary')
     if (!input || !confirm) throw new Error('The form is incomplete')
-    confirm.click()
-    await new Promise(done => setTimeout(done))
-    const problem = document.querySelector('.modal__error')?.textContent
+    const enter = async (isComposing: boolean) => {
+      input.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, isComposing }))
+      await new Promise(done => setTimeout(done))
+      return document.querySelector('.modal__error')?.textContent ?? null
+    }
+    // With some keyboards, Enter only ends a word.
+    const whileTyping = await enter(true)
+    const problem = await enter(false)
     input.value = ' play.pelto.example '
     confirm.click()
-    return { problem, values: await answer }
+    return { whileTyping, problem, values: await answer }
   })
   assert.deepEqual(result, {
+    whileTyping: null,
     problem: 'An address is missing.',
     values: { address: 'play.pelto.example', pinned: true },
   })
@@ -468,6 +474,41 @@ test('the pointer keeps a message on screen', async () => {
   assert.equal(await isShown(), true)
   await page.point('body')
   await page.until('#toasts:not(:has(.toast))')
+
+  await page.run(async () => {
+    const toast = await import('#app/renderer/js/core/toast.js')
+    toast.info('Nobody needs to touch this', undefined, { life: 50 })
+  })
+  await page.until('#toasts:not(:has(.toast))')
+})
+
+test('new messages make a sound only if the player wants that, and routine ones never do', async () => {
+  const heard = await page.run(async () => {
+    const toast = await import('#app/renderer/js/core/toast.js')
+    const { AudioContext } = window
+    const sounds = (options: Parameters<typeof toast.show>[0]) => {
+      let isHeard = false
+      Object.assign(window, {
+        AudioContext: class {
+          constructor() {
+            isHeard = true
+            throw new Error('This computer has no speakers')
+          }
+        },
+      })
+      try {
+        toast.show(options)
+      } catch {}
+      return isHeard
+    }
+    const found = [sounds({ title: 'News' })]
+    toast.setSounds(true)
+    found.push(sounds({ title: 'News' }), sounds({ title: 'As always', silent: true }))
+    toast.setSounds(false)
+    Object.assign(window, { AudioContext })
+    return found
+  })
+  assert.deepEqual(heard, [false, true, false])
 })
 
 test('the look follows the settings, and the wallpaper’s colours come before the player’s own', async () => {
@@ -508,6 +549,7 @@ test('the look follows the settings, and the wallpaper’s colours come before t
     const chosen = look({ appearance: own, performance: { animationQuality: 'medium' } })
     const odd = look({ appearance: { ...foreign, blur: Number.NaN, glassOpacity: 7, radius: -1 } })
     const picture = await paletteFor('/assets/pelto_smp_banner.jpg', 'frost')
+    const onLight = await paletteFor('/assets/pelto_smp_banner.jpg', 'daylight')
     setCurrentPalette(picture && { ...picture, accent: '#0a141e', accent2: '#28323c', aurora: 'none' })
     const both = look({ appearance: own })
     const declined = look({
@@ -523,6 +565,7 @@ test('the look follows the settings, and the wallpaper’s colours come before t
       both: since(chosen, both),
       declined: since(chosen, declined),
       low: since(usual, low),
+      hasOwnLight: onLight !== null && onLight.accent !== picture?.accent,
     }
   })
   assert.deepEqual(looks, {
@@ -577,5 +620,6 @@ test('the look follows the settings, and the wallpaper’s colours come before t
       '--blur-strength: 0px',
       '--grain-alpha: 0',
     ],
+    hasOwnLight: true,
   })
 })

@@ -146,7 +146,25 @@ test('a crash is shown with its cause, suspects and fixes, and its log without s
   })`)
   const jarOff = join(game, 'mods', 'lantern-1.0.0.jar.disabled')
   await until(() => existsSync(jarOff))
+
+  // What is found in one instance doesn't appear in the next.
+  await launcher.evaluate(`import('/page.js').then(({ getApi }) => {
+    const { logs } = getApi()
+    const { analyse } = logs
+    logs.analyse = async wish => {
+      logs.analyse = analyse
+      const reply = await analyse(wish)
+      await new Promise(explain => (globalThis.explain = explain))
+      return reply
+    }
+  })`)
+  await launcher.clickButton('Find the cause')
+  await launcher.waitFor('globalThis.explain')
   await launcher.ask('instances:select', selectedId)
+  await launcher.reads(`${PAGE} .logs__analysis`, 'Did the game crash?')
+  await launcher.evaluate('explain()')
+  await launcher.evaluate('new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done)))')
+  await launcher.reads(`${PAGE} .logs__analysis`, 'Did the game crash?')
   await launcher.ask('mods:setEnabled', 'lantern-1.0.0.jar', true)
   // For the next test.
   await open({ analyse: true })

@@ -74,3 +74,33 @@ test('an unreadable skin is replaced by a plain figure, and without a skin nothi
   })
   assert.deepEqual(colours, [255, 0, 64, 128])
 })
+
+test('the card of an account shows the skin of that account, and draws it anew only if it differs', async () => {
+  const seen = await page.run(async () => {
+    const { accountCard } = await import('#app/renderer/js/pages/profile/account-card.js')
+    const { patch } = await import('#app/renderer/js/app/state.js')
+    const { partly } = await import('../../partly.js')
+    const skinOf = (colour: string) => {
+      const skin = Object.assign(document.createElement('canvas'), { width: 64, height: 64 })
+      const paint = skin.getContext('2d')
+      if (paint) paint.fillStyle = colour
+      paint?.fillRect(0, 0, 64, 64)
+      return skin.toDataURL()
+    }
+    const { node, render } = accountCard(partly({}))
+    const colourFor = async (name: string, colour: string) => {
+      const active = { name, skins: [], activeSkin: { variant: 'SLIM', url: skinOf(colour) } }
+      patch(partly({ accounts: { active } }))
+      render()
+      const canvas = node.querySelector('canvas')
+      const middle = () => canvas?.getContext('2d')?.getImageData(32, 64, 1, 1).data ?? []
+      while (!middle()[3]) await new Promise(requestAnimationFrame)
+      return { canvas, words: `${canvas?.ariaLabel}: ${[...middle()].join()}` }
+    }
+    const red = await colourFor('Aino', '#f00')
+    const blue = await colourFor('Veikko', '#00f')
+    const same = await colourFor('Veikko', '#00f')
+    return [red.words, blue.words, same.canvas === blue.canvas]
+  })
+  assert.deepEqual(seen, ['Skin of Aino: 255,0,0,255', 'Skin of Veikko: 0,0,255,255', true])
+})

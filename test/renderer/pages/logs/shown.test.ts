@@ -240,7 +240,15 @@ test('the search for a broken mod asks how the round went, and says what it has 
   const culprit: BisectStatus = { ...ENDED, outcome: 'culprit', culprit: MAPLE }
   await stage.plays('pages/logs/search-found', { ...scene, replies: searching(culprit) })
   const server: BisectStatus = { ...ENDED, outcome: 'not-mods', suspectsServerMods: true }
-  await stage.plays('pages/logs/search-server-mods', { ...scene, replies: searching(server) })
+  await stage.plays('pages/logs/search-server-mods', {
+    ...scene,
+    replies: searching(server),
+    events: [['event:modBisect', { run: server }]],
+    // Another search in this instance would find nothing new.
+    first: ['Analyse'],
+    within: `${PAGE} .bisect, ${PAGE} .logs__analysis`,
+    press: `${PAGE} .bisect`,
+  })
 })
 
 test('without logs, or if they can’t be read, the page says so', async () => {
