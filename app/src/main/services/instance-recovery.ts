@@ -32,6 +32,16 @@ export interface LastGame {
   risks: string[]
 }
 
+/** What the note about a game says. */
+export interface GameThen extends Pick<LastGame, 'mods' | 'hadWorlds'> {
+  instanceId: string
+  /** Where it ran. */
+  folder: string
+  /** When each of its worlds was born. */
+  worlds: number[]
+  startedAt: number
+}
+
 export interface PlayedMod {
   /** What the mod is called in its jar; empty if that can't be read. */
   id: string
@@ -71,16 +81,26 @@ export function bornAt(file: string): number {
 }
 
 /** What the last game with this mods folder had. It was one of these instances'. */
-export function lastGame(
-  modsFolder: string,
-  ids: readonly string[],
-): Pick<LastGame, 'mods' | 'hadWorlds'> & { startedAt: number; worlds: number[] } {
+export function lastGame(modsFolder: string, ids: readonly string[]): GameThen {
   const [latest] = latestNotes(ids).filter(game => hadMods(game, modsFolder))
+  return readGame(latest)
+}
+
+/** The last games of all instances, but for those with this mods folder. The latest comes first. */
+export function gamesElsewhere(modsFolder: string): GameThen[] {
+  return latestNotes(foldersIn(paths.instances).map(({ name }) => name))
+    .filter(game => !hadMods(game, modsFolder))
+    .map(readGame)
+}
+
+function readGame(note: unknown): GameThen {
   return {
-    mods: (listOf(memberOf(latest, 'mods'), readPlayedMod) ?? []).filter(({ file }) => file !== REMOVED),
-    hadWorlds: memberOf(latest, 'hadWorlds') === true,
-    worlds: listOf(memberOf(latest, 'worlds'), numberOf) ?? [],
-    startedAt: numberOf(memberOf(latest, 'startedAt')) ?? Number.POSITIVE_INFINITY,
+    instanceId: textOf(memberOf(note, 'instance', 'id')) ?? '',
+    folder: dirname(textOf(memberOf(note, 'modsFolder')) ?? ''),
+    mods: (listOf(memberOf(note, 'mods'), readPlayedMod) ?? []).filter(({ file }) => file !== REMOVED),
+    hadWorlds: memberOf(note, 'hadWorlds') === true,
+    worlds: listOf(memberOf(note, 'worlds'), numberOf) ?? [],
+    startedAt: numberOf(memberOf(note, 'startedAt')) ?? Number.POSITIVE_INFINITY,
   }
 }
 

@@ -4,9 +4,15 @@
  */
 import { readFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
-import type { InstanceView } from '../../../../shared/records/instances.js'
 import type { ListedMod, ModLoaderId } from '../../../../shared/records/mods.js'
-import { addLastMods, bornAt, lastGame, type PlayedMod } from '../../instance-recovery.js'
+import {
+  addLastMods,
+  bornAt,
+  type GameThen,
+  gamesElsewhere,
+  lastGame,
+  type PlayedMod,
+} from '../../instance-recovery.js'
 import { worldsIn } from '../../instance-removal.js'
 import * as instances from '../../instances.js'
 import * as mods from '../../mods/index.js'
@@ -50,7 +56,7 @@ export function mayHaveWorlds(instanceId: string): boolean {
   return worldsIn(instances.gamePath(instanceId)).length > 0 || lastGameOf(instanceId).hadWorlds
 }
 
-export function lastGameOf(instanceId: string): ReturnType<typeof lastGame> {
+export function lastGameOf(instanceId: string): GameThen {
   const { sharesWith } = instances.requireInstance(instanceId)
   return lastGame(instances.modsPath(instanceId), [instanceId, ...sharesWith])
 }
@@ -64,32 +70,23 @@ export async function missingMods(instanceId: string): Promise<MissingMod[]> {
   return missingAmong((await mods.list(instanceId)).mods, instanceId)
 }
 
-/** Players bring worlds from one instance to another, mostly for a new version of the game. */
+/** Players bring worlds from one game folder to another, mostly for a new version of the game. */
 function earlierMods(instanceId: string): PlayedMod[] {
-  const { gameDir } = instances.requireInstance(instanceId)
-  const known = lastGameOf(instanceId)
+  const { mods } = lastGameOf(instanceId)
   const brought = newWorldsOf(instanceId)
-  if (brought.length === 0) return known.mods
-  // Of those that share a folder, the one that was played last.
-  const others = new Map(
-    instances
-      .list()
-      .sort((one, other) => one.lastPlayed - other.lastPlayed)
-      .map(other => [other.gameDir, other]),
-  )
-  others.delete(gameDir)
-  const theirs = [...others.values()].flatMap(other => modsOf(brought, other))
-  return [...known.mods, ...theirs.filter(({ id }) => !known.mods.some(mod => mod.id === id))]
+  if (brought.length === 0) return mods
+  const theirs = gamesElsewhere(instances.modsPath(instanceId)).flatMap(game => modsOf(brought, game))
+  return [...mods, ...theirs.filter(({ id }) => !mods.some(mod => mod.id === id))]
 }
 
 /** Call it before an instance is removed: others may have worlds of it, and nobody else knows their mods. */
 export function passOnMods(instanceId: string): void {
-  const leaving = instances.requireInstance(instanceId)
   const others = new Map(instances.list().map(other => [other.gameDir, other]))
-  others.delete(leaving.gameDir)
   for (const { id, sharesWith } of others.values()) {
-    const theirs = modsOf(newWorldsOf(id), leaving)
-    if (theirs.length > 0) addLastMods(instances.modsPath(id), [id, ...sharesWith], theirs)
+    const dir = instances.modsPath(id)
+    const leaving = gamesElsewhere(dir).filter(game => game.instanceId === instanceId)
+    const theirs = leaving.flatMap(game => modsOf(newWorldsOf(id), game))
+    if (theirs.length > 0) addLastMods(dir, [id, ...sharesWith], theirs)
   }
 }
 
@@ -99,13 +96,16 @@ function newWorldsOf(instanceId: string): string[] {
   return worldsIn(instances.gamePath(instanceId)).filter(world => !worlds.includes(bornAt(world)))
 }
 
-/** The mods of another instance, if one of these worlds comes from there. */
-function modsOf(brought: readonly string[], { id, gameDir, lastPlayed }: InstanceView): PlayedMod[] {
-  const { mods, worlds, startedAt } = lastGameOf(id)
+/** The mods of a game elsewhere, if one of these worlds comes from there. */
+function modsOf(
+  brought: readonly string[],
+  { instanceId, folder, mods, worlds, startedAt }: GameThen,
+): PlayedMod[] {
+  const endedAt = instances.get(instanceId)?.lastPlayed ?? 0
   const isFromThere = (world: string) => {
     const age = bornAt(world)
-    const isMoved = age > 0 && (worlds.includes(age) || (age > startedAt && age < lastPlayed))
-    return isMoved || isCopy(world, join(gameDir, 'saves', basename(world)))
+    const isMoved = age > 0 && (worlds.includes(age) || (age > startedAt && age < endedAt))
+    return isMoved || isCopy(world, join(folder, 'saves', basename(world)))
   }
   return mods.length > 0 && brought.some(isFromThere) ? mods : []
 }
