@@ -218,6 +218,8 @@ const ANSWERS: Replies = {
   'scan:pick': { path: '/downloads/free-cape.jar' },
   'scan:run': { report: HONEST },
   'scan:detail': { report: DAMAGED },
+  // Nobody can tell what is in it, so nothing may praise it.
+  'scan:detail honest': { report: { ...HONEST, score: null, band: DAMAGED.band, verdict: DAMAGED.verdict } },
   'ai:explainScan': {
     result: {
       text: 'VERDICT: Throw it away.\nWHY:\n- Theft - it takes sessions\nNEXT: Sign out everywhere.',
