@@ -53,6 +53,8 @@ export interface PlayedMod {
 }
 
 const REMOVED = ''
+/** Players change between their own folder and the one for all instances. */
+const FOLDERS_KEPT = 5
 /** Real files have some kilobytes, but players also download worlds. */
 const MAX_LEVEL_BYTES = 64 * 1024 * 1024
 /** Some disks store times in steps of this length. */
@@ -66,7 +68,9 @@ export function noteLastGame(game: LastGame): void {
   const before = Math.max(0, ...notes.map(changedAt))
   try {
     const worlds = worldsIn(dirname(game.modsFolder)).map(bornAt)
-    writeWholeSync(path, JSON.stringify({ ...game, worlds, startedAt: Date.now() }, null, 2))
+    const earlier = gamesIn([readNote(path)]).filter(then => !hadMods(then, game.modsFolder))
+    const note = { ...game, worlds, startedAt: Date.now(), earlier: earlier.slice(0, FOLDERS_KEPT) }
+    writeWholeSync(path, JSON.stringify(note, null, 2))
     // The clock may have been set back since the game before. The newest note still has to be that of the last one.
     const at = new Date(before + TIME_STEP_MS)
     if (changedAt(path) <= before) utimesSync(path, at, at)
@@ -82,15 +86,22 @@ export function bornAt(file: string): number {
 
 /** What the last game with this mods folder had. It was one of these instances'. */
 export function lastGame(modsFolder: string, ids: readonly string[]): GameThen {
-  const [latest] = latestNotes(ids).filter(game => hadMods(game, modsFolder))
+  const [latest] = gamesIn(latestNotes(ids)).filter(game => hadMods(game, modsFolder))
   return readGame(latest)
 }
 
 /** The last games of all instances, but for those with this mods folder. The latest comes first. */
 export function gamesElsewhere(modsFolder: string): GameThen[] {
-  return latestNotes(foldersIn(paths.instances).map(({ name }) => name))
+  return gamesIn(latestNotes(foldersIn(paths.instances).map(({ name }) => name)))
     .filter(game => !hadMods(game, modsFolder))
     .map(readGame)
+}
+
+/** The last games of these notes, then those that the same instances have played in other folders before. */
+function gamesIn(notes: readonly unknown[]): Record<string, unknown>[] {
+  const games = listOf(notes, fieldsOf) ?? []
+  const earlier = games.flatMap(game => listOf(game.earlier, fieldsOf) ?? [])
+  return [...games.map(({ earlier: _, ...game }) => game), ...earlier]
 }
 
 function readGame(note: unknown): GameThen {
@@ -152,11 +163,14 @@ function changeLastMods(
   ids: readonly string[],
   change: (mod: PlayedMod) => PlayedMod,
 ): void {
+  const changed = (game: Record<string, unknown>) =>
+    hadMods(game, modsFolder) ? { ...game, mods: (listOf(game.mods, readPlayedMod) ?? []).map(change) } : game
   for (const path of ids.map(noteOf)) {
     const note = fieldsOf(readNote(path))
-    const before = listOf(note?.mods, readPlayedMod) ?? []
-    const mods = before.map(change)
-    if (hadMods(note, modsFolder) && !isDeepStrictEqual(mods, before)) changeNote(path, { ...note, mods })
+    if (!note) continue
+    const earlier = (listOf(note.earlier, fieldsOf) ?? []).map(changed)
+    const next = { ...changed(note), ...(earlier.length > 0 && { earlier }) }
+    if (!isDeepStrictEqual(next, note)) changeNote(path, next)
   }
 }
 
