@@ -22,6 +22,9 @@ const BEHAVIOUR = {
   // On a slow computer, or while a virus scanner reads every file first.
   waits: `while (!existsSync(home + '/go')) await new Promise(done => setTimeout(done, 20))
   works()`,
+  stays: `works()
+  while (!existsSync(home + '/end')) await new Promise(done => setTimeout(done, 20))
+  appendFileSync(home + '/diary', 'closed by the player\\n')`,
 }
 
 let home: string
@@ -107,6 +110,16 @@ test('a new version that fails is replaced at once, one that has worked before a
     '1.0.0 after 2.0.0',
     '1.0.0 works',
   ])
+})
+
+test('a new version whose window is open goes on without the starter', async () => {
+  install('1.0.0', 'works')
+  install('2.0.0', 'stays')
+  choose({ current: '1.0.0', next: '2.0.0' })
+  assert.deepEqual(await once(start(), 'exit'), [0, null])
+  writeFileSync(join(home, 'end'), '')
+  await until(() => diary().includes('closed by the player'))
+  assert.deepEqual(diary(), ['2.0.0 after none', '2.0.0 works', 'closed by the player'])
 })
 
 test('a new version that shows no window for minutes is ended and replaced', async () => {

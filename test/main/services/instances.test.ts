@@ -178,6 +178,8 @@ describe('the instances', () => {
     })
     assert.equal(mods(), 0)
     await told
+    writeFileSync(join(instances.modsPath(id), 'b.jar'), '')
+    await until(() => mods() === 2)
   })
 
   it('get a name, their own folder and letters, whatever the player types', () => {
@@ -306,6 +308,10 @@ describe('the instances', () => {
       [2048, elsewhere, 'app://branding/picture.png', '#abc'],
     )
     assert.notEqual(instances.update(before.id, { gameDirOverride: '' }).gameDir, elsewhere)
+    instances.update(before.id, { resolution: { width: 800 }, jvmPreset: 'balanced' })
+    const asInSettings = { memory: null, resolution: null, jvmPreset: null }
+    const back = instances.update(before.id, asInSettings)
+    assert.deepEqual(back, { ...back, ...asInSettings })
     assert.throws(() => instances.update('nobody', {}), /doesn’t exist/)
   })
 
@@ -562,11 +568,12 @@ describe('the instances', () => {
     const { rm } = files
     const mend = replace(t, files, 'rm', async (folder: string, options: RmOptions) => {
       if (!folder.startsWith(paths.instance(id))) return rm(folder, options)
-      rmSync(join(folder, relative(paths.instance(id), gone), 'region'), { recursive: true })
+      rmSync(join(folder, relative(paths.instance(id), gone), 'region'), { recursive: true, force: true })
       throw Object.assign(new Error('The disk has a fault.'), { code: 'EIO', path: folder })
     })
     const removal = instances.remove(id, true)
     await assert.rejects(removal, /^Error: Only a part .* These worlds have lost files: “Gone”\.$/)
+    await assert.rejects(instances.remove(id, true), /Its worlds are all still there\.$/)
     mend()
     assert.ok(existsSync(join(home, 'region', 'r.0.0.mca')))
     assert.ok(ids().includes(id))
