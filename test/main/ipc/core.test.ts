@@ -265,6 +265,9 @@ test('settings can be moved in a file, and other files are refused', async () =>
   await ask('settings:patch', { general: { startPage: 'instances' } })
   launcher.answerDialogs({ saveFile: file, openFile: file })
   assert.deepEqual(await ask('settings:export'), { saved: file })
+  launcher.answerDialogs({ saveFile: folder })
+  await assert.rejects(ask('settings:export'), /is a folder/)
+  launcher.answerDialogs({ openFile: file })
   await ask('settings:resetAll')
   assert.deepEqual(await ask('settings:import'), { imported: 1, file, javaOptions: {}, wantsMore: false })
 
