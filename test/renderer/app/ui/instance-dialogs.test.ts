@@ -75,6 +75,24 @@ test('nobody takes over old worlds before reading that they are there', async ()
   assert.deepEqual(await sent('instances:create'), [[{ name: 'Lumi', version: '1.21.4', note: '' }]])
 })
 
+test('a new instance gets the version of the worlds that it takes over, unless the player has chosen another', async () => {
+  const found = (version: string) => ({ 'instances:leftover': { folder: '/old', worlds: 1, version } })
+  await answer({ 'versions:manifest': listing('26.2', '1.21.4', '1.20') })
+  await open('instanceCreator')
+  const versionFor = async (name: string, played: string) => {
+    await answer(found(played))
+    await type('.modal input', name)
+    await sleep(60)
+    return (await texts('.modal .select__value')).join()
+  }
+  assert.equal(await versionFor('Lumi', '1.20'), '1.20')
+  assert.equal(await versionFor('Lumi 2', ''), '26.2')
+  await versionFor('Lumi', '1.20')
+  await page.point('.modal .select--trigger', 'click')
+  await page.clickButton('1.21.4')
+  assert.equal(await versionFor('Talvi', ''), '1.21.4')
+})
+
 test('a late reply never replaces a newer list of versions, or disturbs the player', async () => {
   await answer({ 'versions:manifest': listing('1.21.4', '1.20') }, ['versions:manifest'])
   await open('versionPicker')
