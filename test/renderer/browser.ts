@@ -111,7 +111,9 @@ export async function openPage({
   /** For tests that compare texts with dates. By default, it is the computer's own. */
   timeZone?: string
 } = {}): Promise<TestPage> {
-  const server = createServer(async (request, response) => {
+  // On a busy computer, minutes may pass between two files, and a closed connection would cost the page a script.
+  const patience = { keepAliveTimeout: 0, headersTimeout: 0, requestTimeout: 0 }
+  const server = createServer(patience, async (request, response) => {
     try {
       const { type, body } = await answer(new URL(request.url ?? '/', 'http://page').pathname)
       // The page may be opened many times, and its scripts are only compiled once if the browser may keep them.

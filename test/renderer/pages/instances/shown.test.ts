@@ -4,6 +4,13 @@ import { openStage, refused, type Stage } from '../../shown.js'
 
 let stage: Stage
 
+/** Each way to sort them has another result. */
+const SORTABLE = INSTANCES.map(instance => ({
+  ...instance,
+  ...(instance.id === 'redstone' && { name: 'A redstone bench' }),
+  ...(instance.id === 'empty' && { modCount: 40, playtimeMs: 99 * 3_600_000 }),
+}))
+
 before(async () => {
   stage = await openStage()
 })
@@ -13,10 +20,10 @@ after(() => stage.close())
 test('everything on an instance’s card is for this instance', () =>
   stage.plays('pages/instances/evening', {
     page: 'instances',
-    state: EVENING,
+    state: { ...EVENING, instances: { ...EVENING.instances, list: SORTABLE } },
     replies: REPLIES,
     press: '.page-head, .inst-card:nth-child(-n+2)',
-    typed: { 'Search instances…': '1.20 bench' },
+    typed: { 'Search instances…': 'bench 1.20' },
   }))
 
 test('while a game runs, it can be stopped, and no other starts', () =>
