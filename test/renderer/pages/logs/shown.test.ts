@@ -234,7 +234,7 @@ test('while a game runs, its lines appear as it writes them', () => {
 })
 
 test('the search for a broken mod asks how the round went, and says what it has found', async () => {
-  const scene = { page: 'logs', state: EVENING, within: `${PAGE} .bisect` } as const
+  const scene = { page: 'logs', state: EVENING, within: `${PAGE} .bisect, #spoken` } as const
   const events: PushedEvent[] = [['event:modBisect', { run: ROUND }]]
   await stage.plays('pages/logs/search-round', { ...scene, replies: ANSWERS, events })
   const culprit: BisectStatus = { ...ENDED, outcome: 'culprit', culprit: MAPLE }
