@@ -91,6 +91,9 @@ test("an instance gets the mods of its game version, and the player's own mods a
   const kept = readdirSync(join(paths.backups, 'mods', 'server-mods')).map(name => name.split('.jar')[0])
   assert.deepEqual(kept.sort(), ['pelto-brand-0.9', 'pelto-brand-1.0.0+mc1.21.4', QUESTS.slice(0, -4)])
   assert.deepEqual((await serverMods.sync(id)).installed, [])
+  // After a power cut, a file can have its full size and no contents.
+  writeFileSync(join(dir, BRAND), Buffer.alloc(readFileSync(join(dir, BRAND)).length))
+  assert.deepEqual((await serverMods.sync(id)).refreshed, [BRAND])
 
   serverMods.disable('It crashed.')
   serverMods.init()
@@ -99,7 +102,7 @@ test("an instance gets the mods of its game version, and the player's own mods a
   serverMods.enable()
   assert.deepEqual(
     events.map(({ type }) => type),
-    ['synced', 'switched-off', 'switched-on'],
+    ['synced', 'synced', 'switched-off', 'switched-on'],
     'the player is told',
   )
   assert.equal((await serverMods.sync(id)).installed?.length, 2)

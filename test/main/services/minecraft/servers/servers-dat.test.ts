@@ -76,10 +76,11 @@ describe("the game's server list", () => {
   })
 
   it('loses the entry of a launcher that had no address for the server yet', async () => {
-    const entries = [server('play.another.invalid', FEATURED.name), server('mine.invalid', 'Mine')]
+    const own = [server('mine.invalid', 'Mine'), server('test.example', FEATURED.name)]
+    const entries = [server('play.another.invalid', FEATURED.name), ...own]
     store(['servers', nbt.list(nbt.TAG.COMPOUND, entries)])
-    assert.deepEqual(await ensure(game), { file, entries: 2, changed: true })
-    assert.deepEqual(addresses(), ['mine.invalid', FEATURED.ip])
+    assert.deepEqual(await ensure(game), { file, entries: 3, changed: true })
+    assert.deepEqual(addresses(), ['mine.invalid', 'test.example', FEATURED.ip])
   })
 
   it('stays shared if the player has linked it to another game', {
@@ -140,19 +141,23 @@ describe("the game's server list", () => {
     }
   })
 
-  it('keeps what another program is saving at the same moment', async () => {
-    store(['servers', nbt.list(nbt.TAG.COMPOUND, [server('one.example')])])
-    const saved = readFileSync(file)
-    writeFileSync(file, '')
-    const steps = [saved.subarray(0, 100), saved.subarray(100)]
-    const saving = setInterval(() => {
-      const step = steps.shift()
-      if (step) appendFileSync(file, step)
-      else clearInterval(saving)
-    }, 20)
-    assert.deepEqual(await ensure(game), { file, entries: 2, changed: true })
-    assert.deepEqual(addresses(), ['one.example', FEATURED.ip])
-    assert.deepEqual(readdirSync(game), [FILE_NAME])
+  it('keeps what another program is saving at the same moment', async t => {
+    for (const length of [0, 100]) {
+      store(['servers', nbt.list(nbt.TAG.COMPOUND, [server('one.example')])])
+      const saved = readFileSync(file)
+      writeFileSync(file, saved.subarray(0, length))
+      const read = fs.readFileSync
+      // The rest arrives right after the first look.
+      const restore = replace(t, fs, 'readFileSync', (...from: Parameters<typeof read>) => {
+        restore()
+        const half = read(...from)
+        writeFileSync(file, saved)
+        return half
+      })
+      assert.deepEqual(await ensure(game), { file, entries: 2, changed: true })
+      assert.deepEqual(addresses(), ['one.example', FEATURED.ip])
+      assert.deepEqual(readdirSync(game), [FILE_NAME])
+    }
   })
 
   it('keeps what the game saves while the new list is being written', async t => {
