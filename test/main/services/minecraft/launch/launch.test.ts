@@ -450,6 +450,12 @@ describe('Play', () => {
     )
     sleepFor(1000)
     await play()
+    const { id: neighbour } = instances.create({ name: 'Same worlds', version: '1.21.11' })
+    instances.update(neighbour, { gameDirOverride: instances.gamePath(id) })
+    writeFileSync(join(instances.modsPath(id), 'boats.jar'), boatsOf('1'))
+    await play({ instanceId: neighbour })
+    rmSync(join(instances.modsPath(id), 'boats.jar'))
+    await assert.rejects(play(), { code: 'E_WORLDS' }, 'their worlds have boats again')
   })
 
   it('opens no version that destroys newer worlds without a question', async () => {

@@ -3,6 +3,7 @@ import { FAILURES } from '../../../../shared/failures.js'
 import type { LaunchRequest } from '../../../../shared/records/launch.js'
 import { CodedError } from '../../../util/errors.js'
 import { lastRisks } from '../../instance-recovery.js'
+import * as instances from '../../instances.js'
 
 export interface Risk {
   /** For the player. */
@@ -17,7 +18,10 @@ export interface Risk {
 const EVENING_MS = 8 * 60 * 60 * 1000
 const FOR_GOOD = Number.POSITIVE_INFINITY
 
-/** What the player has agreed to, by instance, and until when that counts. */
+/**
+ * What the player has agreed to, by instance, and until when that counts. Those that play in the same folder have the same
+ * worlds, and so the same answers.
+ */
 const agreed = new Map<string, Map<string, number>>()
 /** What the last question about each instance told the player. */
 const asked = new Map<string, readonly string[]>()
@@ -50,11 +54,21 @@ export function settledOf(instanceId: string, stakes: readonly string[]): string
 export function keepOnly(instanceId: string, stakes: readonly string[]): void {
   const known = agreedTo(instanceId)
   for (const part of known.keys()) if (!stakes.includes(part)) known.delete(part)
+  for (const id of instances.requireInstance(instanceId).sharesWith) agreed.set(id, known)
   asked.delete(instanceId)
 }
 
 function agreedTo(instanceId: string): Map<string, number> {
-  const known = agreed.get(instanceId) ?? new Map(lastRisks(instanceId).map(part => [part, FOR_GOOD]))
+  const known =
+    agreed.get(instanceId) ??
+    new Map(lastRisks(lastPlayedWith(instanceId)).map((part): [string, number] => [part, FOR_GOOD]))
   agreed.set(instanceId, known)
   return known
+}
+
+/** The instance that was played last of those in the same folder. */
+function lastPlayedWith(instanceId: string): string {
+  const own = instances.requireInstance(instanceId)
+  const players = [own, ...own.sharesWith.map(instances.requireInstance)]
+  return players.reduce((last, one) => (one.lastPlayed > last.lastPlayed ? one : last)).id
 }
