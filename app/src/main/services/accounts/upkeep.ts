@@ -1,10 +1,11 @@
 /** Keeps the stored accounts usable: renews their tokens, and updates names and skins. */
 import { existsSync } from 'node:fs'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { MS_OAUTH, msEndpoints } from '../../../shared/constants.js'
 import { FAILURES } from '../../../shared/failures.js'
 import type { AccountRecord, PublicAccount, SkinChange } from '../../../shared/records/accounts.js'
 import { CodedError, codeOf, messageOf } from '../../util/errors.js'
-import { HttpError, hasArrivedSince, sleep } from '../../util/http/index.js'
+import { HttpError, hasArrivedSince } from '../../util/http/index.js'
 import { logger } from '../../util/logger.js'
 import * as network from '../network.js'
 import { requireMsClientId } from './client-id.js'
@@ -58,6 +59,8 @@ const UPLOAD_MS = 20_000
 const EVENING_MS = 12 * 3_600_000
 /** How long a launch waits for a longer token if the old one would do. */
 const LONGER_TOKEN_MS = 10_000
+/** These waits may outlast what they wait for, and must not keep the process alive. */
+const NO_REASON_TO_RUN = { ref: false }
 /** With these codes Microsoft refuses to renew a sign-in for good. */
 const REFUSED_FOR_GOOD = ['invalid_grant', 'interaction_required', 'consent_required']
 
@@ -107,7 +110,7 @@ async function tokenLasting(ms: number, id?: string): Promise<AccountToken> {
   const { online } = network.status()
   const checked = bringUpToDate(account, ms)
   // Some networks answer nothing at all, not even that there is no connection.
-  await Promise.race([checked, sleep(online ? SILENT_MS : OFFLINE_MS)])
+  await Promise.race([checked, sleep(online ? SILENT_MS : OFFLINE_MS, undefined, NO_REASON_TO_RUN)])
   if (online && hasArrivedSince(started)) await checked
   account = get(account.id) ?? account
   const token = account.accessToken
@@ -142,7 +145,7 @@ async function bringUpToDate(account: AccountRecord, lasting: number): Promise<v
       if (isNews) emit({ type: 'renewal-refused', id, name, error: reason })
     },
   )
-  await (isUsable ? Promise.race([renewed, sleep(LONGER_TOKEN_MS)]) : renewed)
+  await (isUsable ? Promise.race([renewed, sleep(LONGER_TOKEN_MS, undefined, NO_REASON_TO_RUN)]) : renewed)
 }
 
 /** Gets new tokens for an account without asking the player. */
