@@ -3,6 +3,7 @@ import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync
 import { join } from 'node:path'
 import { test } from 'node:test'
 import * as instances from '#app/main/services/instances.js'
+import { refuseHalfTheMods } from '#app/main/services/minecraft/launch/refusals.js'
 import * as modBisect from '#app/main/services/mod-bisect.js'
 import * as mods from '#app/main/services/mods/index.js'
 import { paths } from '#app/main/services/paths.js'
@@ -419,4 +420,21 @@ test('a round is played with its own mods, whatever the player has switched mean
   rmSync(join(dir, `${probe[0]}.jar`))
   assert.throws(() => modBisect.prepareRound(id), /The search has ended/)
   assert.equal(enabledIn(dir).length, 5)
+})
+
+test('during a search, the player is asked once, or at every start if worlds could need a mod that is off', async () => {
+  for (const folder of ['lang', 'blockstates']) {
+    const { id, dir } = modsIn(2)
+    writeFileSync(
+      join(dir, 'boats.jar'),
+      fabricMod('boats', {}, { [`assets/boats/${folder}/oar.json`]: '{}' }),
+    )
+    await modBisect.start(id)
+    const start = () => refuseHalfTheMods(id, {})
+    assert.throws(start, { code: 'E_SEARCH' })
+    refuseHalfTheMods(id, { searchRound: true })
+    if (folder === 'lang') start()
+    else assert.throws(start, { code: 'E_SEARCH' })
+    modBisect.cancel()
+  }
 })
