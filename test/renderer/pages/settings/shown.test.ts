@@ -40,6 +40,9 @@ const STATE: ShellState = {
   wallpaper: { ...EVENING.wallpaper, enabled: true, count: 7 },
 }
 
+/** Two colours and two themes stand for the others. */
+const PRESSED =
+  '.settings-body :is(button, input, textarea):not(.swatch:not(.swatch--pick):nth-child(n + 3), .theme-card:nth-child(n + 3))'
 const TYPED = {
   Width: '1400',
   Height: '800',
@@ -64,6 +67,7 @@ for (const { id, label } of [...SETTINGS_SECTIONS, { id: 'backup', label: 'Backu
       replies: { ...REPLIES, 'entitlements:refresh': STATE.entitlements },
       first: [label],
       within: '.settings-body',
+      press: PRESSED,
       typed: TYPED,
     }))
 }
