@@ -2,7 +2,7 @@
  * Finds the player's instances and worlds again if their list or the settings are lost. Each instance has left a
  * folder, with a note about its last game.
  */
-import { type Dirent, existsSync, readdirSync, readFileSync, statSync, utimesSync } from 'node:fs'
+import { type Dirent, existsSync, readdirSync, readFileSync, type Stats, statSync, utimesSync } from 'node:fs'
 import { basename, dirname, join, relative, sep } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { gunzipSync } from 'node:zlib'
@@ -81,7 +81,7 @@ export function noteLastGame(game: LastGame): void {
 
 /** A world keeps this when the player moves or renames it. 0 on disks that don't tell. */
 export function bornAt(file: string): number {
-  return statSync(file, { throwIfNoEntry: false })?.birthtimeMs ?? 0
+  return statusOf(file)?.birthtimeMs ?? 0
 }
 
 /** What the last game with this mods folder had. It was one of these instances'. */
@@ -90,9 +90,12 @@ export function lastGame(modsFolder: string, ids: readonly string[]): GameThen {
   return readGame(latest)
 }
 
-/** The last games of all instances, but for those with this mods folder. The latest comes first. */
-export function gamesElsewhere(modsFolder: string): GameThen[] {
-  return gamesIn(latestNotes(foldersIn(paths.instances).map(({ name }) => name)))
+/** The last games of all instances, or of these, but for those with this mods folder. The latest comes first. */
+export function gamesElsewhere(
+  modsFolder: string,
+  ids: readonly string[] = foldersIn(paths.instances).map(({ name }) => name),
+): GameThen[] {
+  return gamesIn(latestNotes(ids))
     .filter(game => !hadMods(game, modsFolder))
     .map(readGame)
 }
@@ -126,7 +129,9 @@ export function lastRisks(id: string): string[] {
 
 /** Call it when the player removes a mod: their worlds have to do without it, until they install it again. */
 export function forgetLastMod(modsFolder: string, ids: readonly string[], file: string): void {
-  changeLastMods(modsFolder, ids, mod => (mod.file === file ? { ...mod, file: REMOVED } : mod))
+  changeLastMods(modsFolder, ids, mods =>
+    mods.map(mod => (mod.file === file ? { ...mod, file: REMOVED } : mod)),
+  )
 }
 
 /**
@@ -138,33 +143,36 @@ export function replaceLastMod(
   ids: readonly string[],
   installed: Pick<PlayedMod, 'id' | 'version' | 'file'>,
 ): void {
-  changeLastMods(modsFolder, ids, mod => {
+  const replaced = (mod: PlayedMod) => {
     const isKnown = Boolean(mod.version && installed.version)
     const isNewer = mod.file !== REMOVED && isKnown && compareVersions(mod.version, installed.version) > 0
     return mod.id === installed.id && !isNewer ? { ...mod, ...installed } : mod
-  })
+  }
+  changeLastMods(modsFolder, ids, mods => mods.map(replaced))
 }
 
-/** Adds mods to those of the last game with this folder, which was one of these instances', or of none so far. */
+/** Adds mods to those of the last games of these instances with this folder, even if there were none so far. */
 export function addLastMods(
   modsFolder: string,
   ids: readonly [string, ...string[]],
   added: readonly PlayedMod[],
 ): void {
-  const [latest] = newestFirst(ids.map(noteOf)).filter(path => hadMods(readNote(path), modsFolder))
-  const path = latest ?? noteOf(ids[0])
-  const note = fieldsOf(readNote(path))
-  const mods = latest === undefined ? [] : (listOf(note?.mods, readPlayedMod) ?? [])
-  changeNote(path, { ...note, modsFolder, mods: [...mods, ...added] })
+  if (!gamesIn(latestNotes(ids)).some(game => hadMods(game, modsFolder))) {
+    const note = fieldsOf(readNote(noteOf(ids[0])))
+    const earlier = [{ modsFolder, mods: [] }, ...(listOf(note?.earlier, fieldsOf) ?? [])]
+    changeNote(noteOf(ids[0]), { ...note, earlier })
+  }
+  const isAdded = (mod: PlayedMod) => added.some(({ id, file }) => id === mod.id && file === mod.file)
+  changeLastMods(modsFolder, ids, mods => [...mods.filter(mod => !isAdded(mod)), ...added])
 }
 
 function changeLastMods(
   modsFolder: string,
   ids: readonly string[],
-  change: (mod: PlayedMod) => PlayedMod,
+  change: (mods: readonly PlayedMod[]) => PlayedMod[],
 ): void {
   const changed = (game: Record<string, unknown>) =>
-    hadMods(game, modsFolder) ? { ...game, mods: (listOf(game.mods, readPlayedMod) ?? []).map(change) } : game
+    hadMods(game, modsFolder) ? { ...game, mods: change(listOf(game.mods, readPlayedMod) ?? []) } : game
   for (const path of ids.map(noteOf)) {
     const note = fieldsOf(readNote(path))
     if (!note) continue
@@ -189,7 +197,7 @@ export function noteSharedFolder(sharedFolder: string | null): void {
 
 function changeNote(path: string, note: object): void {
   try {
-    const before = statSync(path, { throwIfNoEntry: false })
+    const before = statusOf(path)
     writeWholeSync(path, JSON.stringify(note, null, 2))
     // It tells which game was the last one.
     if (before) utimesSync(path, before.atime, before.mtime)
@@ -317,7 +325,16 @@ function newestFirst(files: readonly string[]): string[] {
 }
 
 function changedAt(file: string): number {
-  return statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? 0
+  return statusOf(file)?.mtimeMs ?? 0
+}
+
+/** Undefined if the file can't be reached, as behind a link to a drive that isn't connected. */
+function statusOf(file: string): Stats | undefined {
+  try {
+    return statSync(file)
+  } catch {
+    return undefined
+  }
 }
 
 /**

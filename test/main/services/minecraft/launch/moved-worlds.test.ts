@@ -1,13 +1,25 @@
 import assert from 'node:assert/strict'
-import { cpSync, mkdirSync, renameSync, writeFileSync } from 'node:fs'
+import { cpSync, mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { noteLastGame } from '#app/main/services/instance-recovery.js'
 import * as instances from '#app/main/services/instances.js'
 import { missingMods, neededMods, passOnMods } from '#app/main/services/minecraft/launch/last-mods.js'
+import { paths } from '#app/main/services/paths.js'
 import { fabricMod, startLibrary } from '../../mods/mods-folder.js'
 
 const { emptyInstance } = startLibrary()
+
+async function note(id: string): Promise<void> {
+  noteLastGame({
+    instance: instances.requireInstance(id),
+    sharedFolder: null,
+    modsFolder: instances.modsPath(id),
+    mods: await neededMods(id),
+    hadWorlds: true,
+    risks: [],
+  })
+}
 
 test('the mods of a world are known wherever the player brings it', async () => {
   const [old, next] = [emptyInstance(), emptyInstance()]
@@ -22,15 +34,6 @@ test('the mods of a world are known wherever the player brings it', async () => 
     join(old.dir, 'boats.jar'),
     fabricMod('boats', {}, { 'assets/boats/blockstates/oar.json': '{}' }),
   )
-  const note = async (id: string) =>
-    noteLastGame({
-      instance: instances.requireInstance(id),
-      sharedFolder: null,
-      modsFolder: instances.modsPath(id),
-      mods: await neededMods(id),
-      hadWorlds: true,
-      risks: [],
-    })
   await note(old.id)
   const missing = async () => (await missingMods(next.id)).map(({ name }) => name)
 
@@ -56,4 +59,39 @@ test('the mods of a world are known wherever the player brings it', async () => 
   assert.deepEqual(await missing(), ['boats'], 'they can still install it')
   writeFileSync(join(next.dir, 'boats.jar'), fabricMod('boats'))
   assert.deepEqual(await missing(), [])
+})
+
+test('who is left in a folder knows the mods of a removed instance, and those of its own folder', async () => {
+  const [old, next] = [emptyInstance(), emptyInstance()]
+  const missing = async () => (await missingMods(next.id)).map(({ name }) => name)
+  const playWith = async (id: string, mod: string) => {
+    const jar = join(instances.modsPath(id), `${mod}.jar`)
+    mkdirSync(instances.modsPath(id), { recursive: true })
+    writeFileSync(jar, fabricMod(mod, {}, { [`assets/${mod}/blockstates/part.json`]: '{}' }))
+    await note(id)
+    rmSync(jar)
+  }
+  await playWith(next.id, 'carts')
+  instances.shareFolder(join(instances.gamePath(next.id), 'shared'))
+  await playWith(old.id, 'boats')
+  assert.deepEqual(await missing(), ['boats'])
+  passOnMods(old.id)
+  await instances.remove(old.id, true)
+  assert.deepEqual(await missing(), ['boats'])
+  instances.shareFolder('')
+  assert.deepEqual(await missing(), ['carts'])
+})
+
+test('a folder that can’t be reached keeps no game from being noted', {
+  skip: process.platform === 'win32',
+}, async () => {
+  const { id, dir } = emptyInstance()
+  symlinkSync('endless', join(paths.instances, 'endless'))
+  writeFileSync(join(dir, 'boats.jar'), fabricMod('boats', {}, { 'assets/boats/blockstates/oar.json': '{}' }))
+  await note(id)
+  rmSync(join(dir, 'boats.jar'))
+  assert.deepEqual(
+    (await missingMods(id)).map(({ name }) => name),
+    ['boats'],
+  )
 })

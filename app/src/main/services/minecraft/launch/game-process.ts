@@ -139,13 +139,14 @@ export async function startGame(spec: LaunchSpec, check = () => {}, onStart = ()
     )
   }
   const game = lookAfter(noted, child)
-  onStart()
   logs.setPipedGame(instanceId)
   void identityOf(pid).then(mark => {
     if (running === game && mark) noteGame({ ...noted, mark })
   })
   const end = watch(game, child, new GameOutput(captureFile, account.accessToken))
   game.ended = end.then(() => tidyUp(game, account.accessToken))
+  // Whatever happens in there, somebody already watches the game.
+  onStart()
   stats.startSession(instanceId)
   const loadsMods = versionId === instance.loader?.profile
   if (loadsMods && !serverMods.isDisabled()) serverMods.startLive(instanceId)

@@ -81,12 +81,14 @@ function earlierMods(instanceId: string): PlayedMod[] {
 
 /** Call it before an instance is removed: others may have worlds of it, and nobody else knows their mods. */
 export function passOnMods(instanceId: string): void {
-  const others = new Map(instances.list().map(other => [other.gameDir, other]))
-  for (const { id, sharesWith } of others.values()) {
+  const remaining = instances.list().filter(({ id }) => id !== instanceId)
+  for (const { id, sharesWith } of new Map(remaining.map(other => [other.gameDir, other])).values()) {
     const dir = instances.modsPath(id)
-    const leaving = gamesElsewhere(dir).filter(game => game.instanceId === instanceId)
-    const theirs = leaving.flatMap(game => modsOf(newWorldsOf(id), game))
-    if (theirs.length > 0) addLastMods(dir, [id, ...sharesWith], theirs)
+    const here = sharesWith.includes(instanceId) ? lastGameOf(id).mods : []
+    const elsewhere = gamesElsewhere(dir, [instanceId]).filter(({ mods }) => mods.length > 0)
+    const theirs = [...here, ...elsewhere.flatMap(game => modsOf(newWorldsOf(id), game))]
+    const heirs = sharesWith.filter(other => other !== instanceId)
+    if (theirs.length > 0) addLastMods(dir, [id, ...heirs], theirs)
   }
 }
 

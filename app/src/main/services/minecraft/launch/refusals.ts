@@ -1,11 +1,11 @@
 /** Refuses to start a game, mostly because its worlds would lose something. All messages are for the player. */
-import { existsSync, statSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { FAILURES } from '../../../../shared/failures.js'
 import type { LaunchRequest } from '../../../../shared/records/launch.js'
 import type { ListedMod } from '../../../../shared/records/mods.js'
 import { CodedError } from '../../../util/errors.js'
-import { knowsGame, versionOfWorld } from '../../instance-recovery.js'
+import { bornAt, knowsGame, versionOfWorld } from '../../instance-recovery.js'
 import { worldsIn } from '../../instance-removal.js'
 import * as instances from '../../instances.js'
 import * as modBisect from '../../mod-bisect.js'
@@ -179,11 +179,8 @@ function stakeOf(
   const { version, lastPlayed } = instances.requireInstance(instanceId)
   const { startedAt } = lastGameOf(instanceId)
   const ages = worlds.map(world => {
-    const bornAt = statSync(world, { throwIfNoEntry: false })?.birthtimeMs ?? 0
-    return {
-      part: `${kind}: ${basename(world)} ${bornAt}`,
-      isMade: bornAt > startedAt && bornAt < lastPlayed,
-    }
+    const at = bornAt(world)
+    return { part: `${kind}: ${basename(world)} ${at}`, isMade: at > startedAt && at < lastPlayed }
   })
   return {
     stake: [...[version, ...things].map(part => `${kind}: ${part}`), ...ages.map(({ part }) => part)],
