@@ -274,6 +274,9 @@ describe('the game logs', () => {
     const packed = '2026-12-30-1.log.gz'
     write('logs', packed, gzipSync('packed\n'), -1)
     assert.deepEqual([(await names(id))[0], await names(other.id)], [packed, []])
+    instances.recordLaunch(other.id)
+    write('logs', 'latest.log', 'from the other one\n', -1)
+    assert.deepEqual(await names(other.id), ['latest.log'])
   })
 
   it('lead to no mod that a search has cleared, unless the crash names it', async () => {

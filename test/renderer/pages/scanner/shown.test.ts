@@ -90,6 +90,17 @@ const THIEF: ScanReport = {
   findings: [READS, HIDES, STEALS],
   families: [
     {
+      id: 'swapper',
+      label: 'Address swapper',
+      severity: 'high',
+      blurb: 'It changes addresses that you copy.',
+      confidence: 'low',
+      confirmed: false,
+      because: [],
+      labels: [],
+      evidence: [],
+    },
+    {
       id: 'stealer',
       label: 'Session thief',
       severity: 'critical',
