@@ -289,6 +289,20 @@ describe('a document kept in a file', () => {
     )
   })
 
+  it('takes no entry of its own for one from another computer, even if that was removed during a write', async () => {
+    const store = new JsonStore<{ list: { id: string }[] }>({ file, defaults: { list: [] } })
+    store.load()
+    for (const id of ['one', 'two', 'three']) {
+      store.patch({ list: [{ id }] })
+      const saved = store.saved()
+      while (!existsSync(file) || !readFileSync(file, 'utf8').includes(id)) await setImmediate()
+      store.patch({ list: [] })
+      store.flush()
+      await saved
+      assert.deepEqual(onDisk(), { list: [] })
+    }
+  })
+
   it('reports once that an entry is damaged, and keeps a copy of the file', () => {
     const content = '{"birds":[{"name":5}]}'
     writeFileSync(file, content)

@@ -2,7 +2,7 @@ import { constants, copyFileSync, existsSync, renameSync, statSync } from 'node:
 import { basename } from 'node:path'
 import { asError, codeOf, messageOf } from '../util/errors.js'
 import { isHeldBack, readNeeded, UnreachableFile, writeWholeFlushed, writeWholeSync } from '../util/files.js'
-import { NEW_HELD_MS } from '../util/held.js'
+import { NEW_HELD_MS, untilReleased } from '../util/held.js'
 import { memberOf, numberOf } from '../util/json.js'
 import { Listeners } from '../util/listeners.js'
 import { logger } from '../util/logger.js'
@@ -109,6 +109,8 @@ export class StoreFile {
   #read: unknown
   /** Tells whether the file is still the one that was read or written last. */
   #mark: string | undefined
+  /** What was to be written last. It may be in the file already, although that write isn't over. */
+  #sent: unknown
   /** Set as long as the file is as a later version of the launcher has left it. */
   #laterVersion: number | undefined
 
@@ -186,6 +188,8 @@ export class StoreFile {
     const isLatest = () => this.#writes === before
     try {
       this.#makeWay()
+      // Whoever has just brought it from another computer may still have it open.
+      if (markOf(this.path) !== this.#mark) await untilReleased(this.path).catch(() => {})
       const next = document()
       const content = this.#contentOf(next)
       await writeWholeFlushed(this.path, asText(content), this.#mode, isLatest)
@@ -203,13 +207,19 @@ export class StoreFile {
    */
   #contentOf(next: object): unknown {
     const content = withUnread(next, this.#stored, this.#read)
-    if (markOf(this.path) === this.#mark) return content
+    const theirs = markOf(this.path) === this.#mark ? undefined : this.#readTheirs()
+    this.#sent = theirs === undefined ? content : withUnread(content, theirs, this.#stored)
+    return this.#sent
+  }
+
+  /** The content of a file that another launcher has written; undefined if it isn't usable. */
+  #readTheirs(): unknown {
     try {
-      const theirs = this.read()
-      return isHarmless(theirs) ? withUnread(content, theirs, this.#stored) : content
+      const content = this.read()
+      return isHarmless(content) && asText(content) !== asText(this.#sent) ? content : undefined
     } catch (error) {
       if (error instanceof UnreachableFile) throw error
-      return content
+      return undefined
     }
   }
 
