@@ -129,7 +129,7 @@ describe('the instances', () => {
       modsFolder: '',
       mods: [],
       hadWorlds: false,
-      risks: [],
+      risks: {},
     })
     cpSync(paths.instance(instance.id), paths.instance('copy'), { recursive: true })
     rmSync(file, { force: true })
@@ -204,7 +204,7 @@ describe('the instances', () => {
   })
 
   it('know which game was the last one, even if the clock was set back since the one before', () => {
-    const game = { modsFolder: '', mods: [], hadWorlds: false, risks: [] }
+    const game = { modsFolder: '', mods: [], hadWorlds: false, risks: {} }
     const [before, last] = [instances.create({ name: 'Before' }), instances.create({ name: 'Last' })]
     noteLastGame({ ...game, instance: before, sharedFolder: 'before' })
     const tomorrow = Date.now() / 1000 + 86_400

@@ -28,8 +28,8 @@ export interface LastGame {
   mods: PlayedMod[]
   /** Whether there were any worlds when it started. */
   hadWorlds: boolean
-  /** What its player had agreed to risk for good. */
-  risks: string[]
+  /** What its player had agreed to risk, and until when that counts. */
+  risks: Record<string, number>
 }
 
 /** What the note about a game says. */
@@ -40,6 +40,8 @@ export interface GameThen extends Pick<LastGame, 'mods' | 'hadWorlds'> {
   /** When each of its worlds was born. */
   worlds: number[]
   startedAt: number
+  /** 0 if nobody knows. */
+  endedAt: number
 }
 
 export interface PlayedMod {
@@ -79,6 +81,13 @@ export function noteLastGame(game: LastGame): void {
   }
 }
 
+/** A round of a search for a broken mod changes nothing, because the note is still that of the game before. */
+export function noteGameEnd(id: string, endedAt: number): void {
+  const note = fieldsOf(readNote(noteOf(id)))
+  if (note?.startedAt !== undefined && note.endedAt === undefined)
+    changeNote(noteOf(id), { ...note, endedAt })
+}
+
 /** A world keeps this when the player moves or renames it. 0 on disks that don't tell. */
 export function bornAt(file: string): number {
   return statusOf(file)?.birthtimeMs ?? 0
@@ -115,6 +124,7 @@ function readGame(note: unknown): GameThen {
     hadWorlds: memberOf(note, 'hadWorlds') === true,
     worlds: listOf(memberOf(note, 'worlds'), numberOf) ?? [],
     startedAt: numberOf(memberOf(note, 'startedAt')) ?? Number.POSITIVE_INFINITY,
+    endedAt: numberOf(memberOf(note, 'endedAt')) ?? 0,
   }
 }
 
@@ -123,8 +133,10 @@ export function knowsGame(id: string): boolean {
   return existsSync(noteOf(id))
 }
 
-export function lastRisks(id: string): string[] {
-  return listOf(memberOf(readNote(noteOf(id)), 'risks'), textOf) ?? []
+export function lastRisks(id: string): [part: string, until: number][] {
+  return Object.entries(fieldsOf(memberOf(readNote(noteOf(id)), 'risks')) ?? {}).flatMap(([part, until]) =>
+    typeof until === 'number' ? [[part, until]] : [],
+  )
 }
 
 /** Call it when the player removes a mod: their worlds have to do without it, until they install it again. */

@@ -439,16 +439,17 @@ describe('Play', () => {
     rmSync(join(instances.modsPath(id), 'boats.jar'))
     await assert.rejects(play(), { code: 'E_WORLDS' })
     await play({ risksWorlds: true })
+    const noted = () => lastRisks(id).map(([part]) => part.split(' ')[1])
+    assert.deepEqual(noted(), ['1.21.11', 'Boats', 'Home'], 'nor does the next launcher ask on this evening')
     await play()
     sleepFor(12)
     await assert.rejects(play(), { code: 'E_WORLDS', message: /Boats/ }, 'it was for an evening on a server')
     await play({ risksWorlds: true, risksForGood: true })
-    assert.deepEqual(
-      lastRisks(id).map(part => part.split(' ')[1]),
-      ['1.21.11', 'Boats', 'Home'],
+    sleepFor(1000)
+    assert.ok(
+      lastRisks(id).every(([, until]) => until > Date.now()),
       'the next launcher knows it, too',
     )
-    sleepFor(1000)
     await play()
     const { id: neighbour } = instances.create({ name: 'Same worlds', version: '1.21.11' })
     instances.update(neighbour, { gameDirOverride: instances.gamePath(id) })

@@ -17,7 +17,7 @@ async function note(id: string): Promise<void> {
     modsFolder: instances.modsPath(id),
     mods: await neededMods(id),
     hadWorlds: true,
-    risks: [],
+    risks: {},
   })
 }
 
@@ -42,6 +42,9 @@ test('the mods of a world are known wherever the player brings it', async () => 
   assert.deepEqual(await missing(), [])
   cpSync(join(from, 'Home'), join(to, 'Home'), { recursive: true })
   assert.deepEqual(await missing(), ['boats'], 'copied')
+  renameSync(join(to, 'Home'), join(to, 'Home again'))
+  assert.deepEqual(await missing(), ['boats'], 'and renamed')
+  renameSync(join(to, 'Home again'), join(to, 'Home'))
   writeFileSync(join(to, 'Home', 'level.dat'), 'played')
   assert.deepEqual(await missing(), [])
   renameSync(join(from, 'Town'), join(to, 'Village'))
@@ -94,4 +97,25 @@ test('a folder that can’t be reached keeps no game from being noted', {
     (await missingMods(id)).map(({ name }) => name),
     ['boats'],
   )
+})
+
+test('nobody is asked for the mods of another instance because of a world that they have made themselves', async t => {
+  const [modded, plain] = [emptyInstance(), emptyInstance()]
+  writeFileSync(
+    join(modded.dir, 'boats.jar'),
+    fabricMod('boats', {}, { 'assets/boats/blockstates/oar.json': '{}' }),
+  )
+  const missing = async () => (await missingMods(plain.id)).map(({ name }) => name)
+  const hour = 3_600_000
+  const now = Date.now()
+  const at = (hours: number) => t.mock.method(Date, 'now', () => now + hours * hour)
+  at(-3)
+  await note(modded.id)
+  instances.recordLaunch(modded.id, hour, now - 2 * hour)
+  const world = join(instances.gamePath(plain.id), 'saves', 'Mine')
+  mkdirSync(world, { recursive: true })
+  writeFileSync(join(world, 'level.dat'), '')
+  // A round of a search, which leaves no note.
+  instances.recordLaunch(modded.id, hour, now + 2 * hour)
+  assert.deepEqual(await missing(), [])
 })

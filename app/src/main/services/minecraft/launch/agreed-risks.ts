@@ -16,7 +16,7 @@ export interface Risk {
 
 /** Whoever only wants to play on a server may open their worlds on the next day. */
 const EVENING_MS = 8 * 60 * 60 * 1000
-const FOR_GOOD = Number.POSITIVE_INFINITY
+const FOR_GOOD = Number.MAX_SAFE_INTEGER
 
 /**
  * What the player has agreed to, by instance, and until when that counts. Those that play in the same folder have the same
@@ -45,9 +45,9 @@ export function refuseUnknown(
   throw new CodedError(FAILURES.worlds, unknown.map(({ reason }) => reason).join(' '))
 }
 
-/** The part of what is at stake about which the player doesn't want to be asked again. */
-export function settledOf(instanceId: string, stakes: readonly string[]): string[] {
-  return stakes.filter(part => agreedTo(instanceId).get(part) === FOR_GOOD)
+/** What the player has agreed to of all that is at stake, and until when, for the next launcher. */
+export function answersTo(instanceId: string, stakes: readonly string[]): Record<string, number> {
+  return Object.fromEntries([...agreedTo(instanceId)].filter(([part]) => stakes.includes(part)))
 }
 
 /** Call it when a game starts. A risk that is over by then needs a new answer if it returns. */
@@ -59,9 +59,7 @@ export function keepOnly(instanceId: string, stakes: readonly string[]): void {
 }
 
 function agreedTo(instanceId: string): Map<string, number> {
-  const known =
-    agreed.get(instanceId) ??
-    new Map(lastRisks(lastPlayedWith(instanceId)).map((part): [string, number] => [part, FOR_GOOD]))
+  const known = agreed.get(instanceId) ?? new Map(lastRisks(lastPlayedWith(instanceId)))
   agreed.set(instanceId, known)
   return known
 }

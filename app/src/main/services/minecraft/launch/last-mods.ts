@@ -3,7 +3,7 @@
  * one for malware. The game would open all the same, and worlds would lose what these mods have added.
  */
 import { readFileSync } from 'node:fs'
-import { basename, join } from 'node:path'
+import { join } from 'node:path'
 import type { ListedMod, ModLoaderId } from '../../../../shared/records/mods.js'
 import {
   addLastMods,
@@ -99,25 +99,26 @@ function newWorldsOf(instanceId: string): string[] {
 }
 
 /** The mods of a game elsewhere, if one of these worlds comes from there. */
-function modsOf(
-  brought: readonly string[],
-  { instanceId, folder, mods, worlds, startedAt }: GameThen,
-): PlayedMod[] {
-  const endedAt = instances.get(instanceId)?.lastPlayed ?? 0
-  const isFromThere = (world: string) => {
-    const age = bornAt(world)
-    const isMoved = age > 0 && (worlds.includes(age) || (age > startedAt && age < endedAt))
-    return isMoved || isCopy(world, join(folder, 'saves', basename(world)))
-  }
-  return mods.length > 0 && brought.some(isFromThere) ? mods : []
+function modsOf(brought: readonly string[], game: GameThen): PlayedMod[] {
+  const { folder, mods, worlds, startedAt, endedAt } = game
+  if (mods.length === 0 || brought.length === 0) return []
+  const isMoved = brought
+    .map(bornAt)
+    .some(age => age > 0 && (worlds.includes(age) || (age > startedAt && age < endedAt)))
+  return isMoved || haveCopy(brought, worldsIn(folder)) ? mods : []
 }
 
-/** Whether neither of the two worlds has been open since one was copied. */
-function isCopy(world: string, original: string): boolean {
+/** Whether a world was copied, and neither it nor the copy has been open since. The copy may have another name. */
+function haveCopy(worlds: readonly string[], others: readonly string[]): boolean {
+  const levels = new Set(worlds.map(levelOf))
+  return others.map(levelOf).some(level => level !== '' && levels.has(level))
+}
+
+function levelOf(world: string): string {
   try {
-    return readFileSync(join(world, 'level.dat')).equals(readFileSync(join(original, 'level.dat')))
+    return readFileSync(join(world, 'level.dat'), 'latin1')
   } catch {
-    return false
+    return ''
   }
 }
 

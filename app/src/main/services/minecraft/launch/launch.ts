@@ -25,7 +25,7 @@ import * as fabric from '../install/fabric.js'
 import { installVersion, runningInstall } from '../install/installs.js'
 import { buildPlan } from '../install/plan.js'
 import type { LaunchSpec, PreparedLaunch } from '../types.js'
-import { keepOnly, settledOf } from './agreed-risks.js'
+import { answersTo, keepOnly } from './agreed-risks.js'
 import {
   adoptOrphanedGame,
   endGame,
@@ -241,7 +241,7 @@ async function start(spec: LaunchSpec, request: LaunchRequest, loader: LoaderRes
     modsFolder: instances.modsPath(instanceId),
     mods: needed,
     hadWorlds: worldsIn(instances.gamePath(instanceId)).length > 0,
-    risks: settledOf(instanceId, risks),
+    risks: answersTo(instanceId, risks),
   }
   emitLaunchEvent({ type: 'status', state: 'starting', instanceId, at: Date.now() })
   const game = await startGame(

@@ -176,8 +176,11 @@ function stakeOf(
   things: readonly string[],
   worlds = worldsIn(instances.gamePath(instanceId)),
 ): Pick<Risk, 'stake' | 'made'> {
-  const { version, lastPlayed } = instances.requireInstance(instanceId)
+  const { version, sharesWith } = instances.requireInstance(instanceId)
   const { startedAt } = lastGameOf(instanceId)
+  const lastPlayed = Math.max(
+    ...[instanceId, ...sharesWith].map(id => instances.requireInstance(id).lastPlayed),
+  )
   const ages = worlds.map(world => {
     const at = bornAt(world)
     return { part: `${kind}: ${basename(world)} ${at}`, isMade: at > startedAt && at < lastPlayed }
