@@ -8,6 +8,7 @@ import { existsSync, readFileSync } from 'node:fs'
 import { readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { fileURLToPath } from 'node:url'
 import { promisify } from 'node:util'
 import { system } from '../../../../platform/index.js'
 import type { GameLog, GameStart, KillResult, RunningGameStatus } from '../../../../shared/records/launch.js'
@@ -26,6 +27,7 @@ import { managedLabel } from '../../server-mod-names.js'
 import * as stats from '../../stats/index.js'
 import type { LaunchSpec } from '../types.js'
 import { sendCrashReport } from './crash-report.js'
+import { forceEnd, runTaskkill } from './forced-end.js'
 import { GameOutput } from './game-output.js'
 import { emitLaunchEvent } from './launch-events.js'
 import { forgetGame, hasEnded, identityOf, type NotedGame, notedGame, noteGame } from './launch-notes.js'
@@ -236,26 +238,19 @@ export function kill(): KillResult {
     game.ended.then(() => clearTimeout(timer))
   }
   // Like a click on the cross of its window. Every signal would end the game before it has saved its world.
-  if (process.platform === 'win32') runTaskkill(game).catch(() => force(game))
+  if (process.platform === 'win32') runTaskkill(pid).catch(() => force(game))
   else send(game, 'SIGTERM')
   return { killed: true, pid }
 }
 
 async function force(game: RunningGame): Promise<void> {
   // Another program may have got its id.
-  if (hasExited(game) || (!game.child && (await hasEnded(game)))) return
-  if (process.platform === 'win32') await runTaskkill(game, '/T', '/F').catch(() => send(game, 'SIGTERM'))
-  else send(game, 'SIGKILL')
+  if (!hasExited(game) && (game.child || !(await hasEnded(game)))) await forceEnd(game.pid)
 }
 
 /** False if nobody can tell, as with the game of an earlier launcher. */
 function hasExited({ child }: RunningGame): boolean {
   return child !== undefined && (child.exitCode !== null || child.signalCode !== null)
-}
-
-/** Rejects if the game has no window yet that could be closed. */
-async function runTaskkill({ pid }: RunningGame, ...options: string[]): Promise<void> {
-  await run(system.windowsProgram('taskkill'), ['/PID', String(pid), ...options], { windowsHide: true })
 }
 
 /**
@@ -268,6 +263,15 @@ export async function endGame(): Promise<void> {
   kill()
   countPlayTime(game, null)
   await untilEnded(game)
+  if (running === game) endLater()
+}
+
+function endLater(): void {
+  const program = fileURLToPath(new URL('end-left-game.js', import.meta.url))
+  const options = { detached: true, stdio: 'ignore', windowsHide: true } as const
+  spawn(process.execPath, [program, JSON.stringify(notedGame())], options)
+    .on('error', error => log.warn(`If the game hangs, nobody ends it: ${messageOf(error)}`))
+    .unref()
 }
 
 /**

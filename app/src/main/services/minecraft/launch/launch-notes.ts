@@ -150,7 +150,7 @@ async function isJava(pid: number): Promise<boolean> {
   }
 }
 
-function isNotedGame(value: unknown): value is NotedGame {
+export function isNotedGame(value: unknown): value is NotedGame {
   if (!isPlainObject(value)) return false
   const { pid, startedAt, instanceId, versionId, captureFile, folder = '', mark = '' } = value
   const texts = [instanceId, versionId, captureFile, folder, mark].every(text => typeof text === 'string')
