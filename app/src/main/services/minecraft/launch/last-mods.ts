@@ -1,6 +1,7 @@
 /**
- * Notices if mods disappear between two games: with a drive that isn't connected, or because a virus scanner has taken
- * one for malware. The game would open all the same, and worlds would lose what these mods have added.
+ * Knows which mods the worlds in a game folder need, and notices if the next game wouldn't have them: with a drive that
+ * isn't connected, because a virus scanner has taken one for malware, or because the player has brought the worlds
+ * from another folder. The game would open all the same, and worlds would lose what these mods have added.
  */
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -29,26 +30,36 @@ export interface MissingMod {
   isOff: boolean
 }
 
+/** A world that wasn't there when the last game started. */
+interface NewWorld {
+  bornAt: number
+  /** The content of its main file, which every game changes. Empty if that can't be read. */
+  level: string
+}
+
 /**
  * The mods that this instance's worlds will need once they were open in the next game, and those that they needed
  * before: the player may only have agreed to play without them on a server, and can bring other worlds at any time.
  */
 export async function neededMods(instanceId: string): Promise<PlayedMod[]> {
   const listed = (await mods.list(instanceId)).mods
+  const ignored = ignoredMods(instanceId, listed)
   const present = listed
-    .filter(mod => mod.enabled && mod.addsContent && !isIgnored(instanceId, mod))
+    .filter(mod => mod.enabled && mod.addsContent && !ignored.includes(mod))
     .map(({ modId, displayName, version, baseName }) => ({
       id: modId ?? '',
       name: displayName,
       version: version ?? '',
       file: baseName,
     }))
-  return [...present, ...missingAmong(listed, instanceId).map(({ mod }) => mod)]
+  return [...present, ...missingAmong(earlierMods(instanceId), listed).map(({ mod }) => mod)]
 }
 
-/** Whether the instance's loader leaves out this mod without a word, because it's made for another one. */
-export function isIgnored(instanceId: string, { enabled, loader }: ListedMod): boolean {
-  return enabled && OTHER_LOADERS.has(loader) && !fabric.plan(instances.requireInstance(instanceId)).foreign
+/** The mods that the instance's loader leaves out without a word, because they're made for another one. */
+export function ignoredMods(instanceId: string, listed: readonly ListedMod[]): ListedMod[] {
+  const foreign = listed.filter(({ enabled, loader }) => enabled && OTHER_LOADERS.has(loader))
+  const isFabric = foreign.length > 0 && !fabric.plan(instances.requireInstance(instanceId)).foreign
+  return isFabric ? foreign : []
 }
 
 /** Whether there are worlds, or were in the last game: their drive may come back while the next one runs. */
@@ -66,8 +77,8 @@ export function lastGameOf(instanceId: string): GameThen {
  * a mod doesn't know what the newer one has added.
  */
 export async function missingMods(instanceId: string): Promise<MissingMod[]> {
-  if (earlierMods(instanceId).length === 0) return []
-  return missingAmong((await mods.list(instanceId)).mods, instanceId)
+  const earlier = earlierMods(instanceId)
+  return earlier.length > 0 ? missingAmong(earlier, (await mods.list(instanceId)).mods) : []
 }
 
 /** Players bring worlds from one game folder to another, mostly for a new version of the game. */
@@ -85,32 +96,33 @@ export function passOnMods(instanceId: string): void {
   for (const { id, sharesWith } of new Map(remaining.map(other => [other.gameDir, other])).values()) {
     const dir = instances.modsPath(id)
     const here = sharesWith.includes(instanceId) ? lastGameOf(id).mods : []
-    const elsewhere = gamesElsewhere(dir, [instanceId]).filter(({ mods }) => mods.length > 0)
-    const theirs = [...here, ...elsewhere.flatMap(game => modsOf(newWorldsOf(id), game))]
+    const brought = newWorldsOf(id)
+    const theirs = [...here, ...gamesElsewhere(dir, [instanceId]).flatMap(game => modsOf(brought, game))]
     const heirs = sharesWith.filter(other => other !== instanceId)
     if (theirs.length > 0) addLastMods(dir, [id, ...heirs], theirs)
   }
 }
 
-/** The worlds that weren't there when the last game started. */
-function newWorldsOf(instanceId: string): string[] {
+function newWorldsOf(instanceId: string): NewWorld[] {
   const { worlds } = lastGameOf(instanceId)
-  return worldsIn(instances.gamePath(instanceId)).filter(world => !worlds.includes(bornAt(world)))
+  return worldsIn(instances.gamePath(instanceId))
+    .filter(world => !worlds.includes(bornAt(world)))
+    .map(world => ({ bornAt: bornAt(world), level: levelOf(world) }))
 }
 
 /** The mods of a game elsewhere, if one of these worlds comes from there. */
-function modsOf(brought: readonly string[], game: GameThen): PlayedMod[] {
+function modsOf(brought: readonly NewWorld[], game: GameThen): PlayedMod[] {
   const { folder, mods, worlds, startedAt, endedAt } = game
   if (mods.length === 0 || brought.length === 0) return []
-  const isMoved = brought
-    .map(bornAt)
-    .some(age => age > 0 && (worlds.includes(age) || (age > startedAt && age < endedAt)))
+  const isMoved = brought.some(
+    ({ bornAt: at }) => at > 0 && (worlds.includes(at) || (at > startedAt && at < endedAt)),
+  )
   return isMoved || haveCopy(brought, worldsIn(folder)) ? mods : []
 }
 
 /** Whether a world was copied, and neither it nor the copy has been open since. The copy may have another name. */
-function haveCopy(worlds: readonly string[], others: readonly string[]): boolean {
-  const levels = new Set(worlds.map(levelOf))
+function haveCopy(brought: readonly NewWorld[], others: readonly string[]): boolean {
+  const levels = new Set(brought.map(({ level }) => level))
   return others.map(levelOf).some(level => level !== '' && levels.has(level))
 }
 
@@ -122,8 +134,8 @@ function levelOf(world: string): string {
   }
 }
 
-function missingAmong(listed: readonly ListedMod[], instanceId: string): MissingMod[] {
-  return earlierMods(instanceId).flatMap(mod => {
+function missingAmong(earlier: readonly PlayedMod[], listed: readonly ListedMod[]): MissingMod[] {
+  return earlier.flatMap(mod => {
     const { id, name, version, file } = mod
     const forms = mods.formsOf(file)
     const older = listed.filter(other => isLoaded(other) && other.modId === id && isOlder(other, version))

@@ -14,7 +14,7 @@ import { paths } from '../../paths.js'
 import * as fabric from '../install/fabric.js'
 import type { LaunchSpec, PreparedLaunch } from '../types.js'
 import { type Risk, refuseUnknown } from './agreed-risks.js'
-import { isIgnored, lastGameOf, mayHaveWorlds, missingMods } from './last-mods.js'
+import { ignoredMods, lastGameOf, mayHaveWorlds, missingMods } from './last-mods.js'
 
 export const NEEDS_MODS =
   'Without your mods, your worlds would lose everything that these have added, so the game doesn’t start.'
@@ -176,14 +176,11 @@ function stakeOf(
   things: readonly string[],
   worlds = worldsIn(instances.gamePath(instanceId)),
 ): Pick<Risk, 'stake' | 'made'> {
-  const { version, sharesWith } = instances.requireInstance(instanceId)
-  const { startedAt } = lastGameOf(instanceId)
-  const lastPlayed = Math.max(
-    ...[instanceId, ...sharesWith].map(id => instances.requireInstance(id).lastPlayed),
-  )
+  const { version } = instances.requireInstance(instanceId)
+  const { startedAt, endedAt } = lastGameOf(instanceId)
   const ages = worlds.map(world => {
     const at = bornAt(world)
-    return { part: `${kind}: ${basename(world)} ${at}`, isMade: at > startedAt && at < lastPlayed }
+    return { part: `${kind}: ${basename(world)} ${at}`, isMade: at > startedAt && at < endedAt }
   })
   return {
     stake: [...[version, ...things].map(part => `${kind}: ${part}`), ...ages.map(({ part }) => part)],
@@ -197,7 +194,7 @@ function stakeOf(
  */
 async function unusedMods(instanceId: string): Promise<ListedMod[]> {
   const { mods: listed } = await mods.list(instanceId)
-  const ignored = listed.filter(mod => isIgnored(instanceId, mod))
+  const ignored = ignoredMods(instanceId, listed)
   const loaded = listed.filter(mod => mod.enabled && !ignored.includes(mod)).map(({ modId }) => modId)
   return listed
     .filter(mod => mod.addsContent && (mod.blocked || ignored.includes(mod)))
