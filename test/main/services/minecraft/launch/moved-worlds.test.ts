@@ -5,7 +5,9 @@ import { test } from 'node:test'
 import { noteLastGame } from '#app/main/services/instance-recovery.js'
 import * as instances from '#app/main/services/instances.js'
 import { missingMods, neededMods, passOnMods } from '#app/main/services/minecraft/launch/last-mods.js'
+import * as mods from '#app/main/services/mods/index.js'
 import { paths } from '#app/main/services/paths.js'
+import { until } from '../../../../until.js'
 import { fabricMod, startLibrary } from '../../mods/mods-folder.js'
 
 const { emptyInstance } = startLibrary()
@@ -19,6 +21,12 @@ async function note(id: string): Promise<void> {
     hadWorlds: true,
     risks: {},
   })
+}
+
+async function removeAll(id: string): Promise<void> {
+  // Watching begins in the background, and Windows can't delete a watched folder.
+  await until(() => mods.unwatch(id))
+  await instances.remove(id, true)
 }
 
 test('the mods of a world are known wherever the player brings it', async () => {
@@ -56,7 +64,7 @@ test('the mods of a world are known wherever the player brings it', async () => 
   instances.shareFolder('')
   assert.deepEqual(await missing(), ['boats'], 'its instance has played elsewhere since')
   passOnMods(old.id)
-  await instances.remove(old.id, true)
+  await removeAll(old.id)
   assert.deepEqual(await missing(), ['boats'], 'the player has tidied up')
   await note(next.id)
   assert.deepEqual(await missing(), ['boats'], 'they can still install it')
@@ -79,7 +87,7 @@ test('who is left in a folder knows the mods of a removed instance, and those of
   await playWith(old.id, 'boats')
   assert.deepEqual(await missing(), ['boats'])
   passOnMods(old.id)
-  await instances.remove(old.id, true)
+  await removeAll(old.id)
   assert.deepEqual(await missing(), ['boats'])
   instances.shareFolder('')
   assert.deepEqual(await missing(), ['carts'])
