@@ -120,6 +120,8 @@ async function ending(): Promise<GameStoppedEvent> {
 async function stop(): Promise<void> {
   launch.kill()
   while (launch.status().running) await sleep(10)
+  // The times of files are some milliseconds behind the clock, and worlds from now on aren't that game's.
+  await sleep(20)
 }
 
 /** A mod that adds a block. */
@@ -406,6 +408,12 @@ describe('Play', () => {
     await mods.setEnabled(id, 'boats.jar', false)
     await assert.rejects(play(), { code: 'E_WORLDS', message: /now they’re off: Boats\./ })
     await play(true, () => save('Made without boats'))
+    await play()
+    for (const name of ['map.jar', 'lamp.jar']) writeFileSync(join(game, 'mods', name), jar({}))
+    await modBisect.start(id)
+    await launch.launch({ instanceId: id, searchRound: true })
+    await stop()
+    modBisect.cancel()
     await play()
     save('From a friend')
     await assert.rejects(play(), { code: 'E_WORLDS', message: /Boats/ })

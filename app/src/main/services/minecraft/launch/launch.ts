@@ -251,9 +251,10 @@ async function start(spec: LaunchSpec, request: LaunchRequest, loader: LoaderRes
       starting = undefined
     },
     () => {
+      // A round of a search has only some of the mods, and other questions.
+      if (modBisect.searchAround(instanceId)) return
       keepOnly(instanceId, risks)
-      // A round of a search has only some of the mods.
-      if (!modBisect.searchAround(instanceId)) noteLastGame(lastGame)
+      noteLastGame(lastGame)
     },
   )
   try {
