@@ -448,7 +448,7 @@ describe('Play', () => {
     await assert.rejects(play(), { code: 'E_WORLDS' })
     await play({ risksWorlds: true })
     const noted = () => lastRisks(id).map(([part]) => part.split(' ')[1])
-    assert.deepEqual(noted(), ['1.21.11', 'Boats', 'Home'], 'nor does the next launcher ask on this evening')
+    assert.deepEqual(noted(), ['Boats', 'Home'], 'nor does the next launcher ask on this evening')
     await play()
     sleepFor(12)
     await assert.rejects(play(), { code: 'E_WORLDS', message: /Boats/ }, 'it was for an evening on a server')
@@ -458,6 +458,7 @@ describe('Play', () => {
       lastRisks(id).every(([, until]) => until > Date.now()),
       'the next launcher knows it, too',
     )
+    instances.update(id, { version: '1.16.5' })
     await play()
     const { id: neighbour } = instances.create({ name: 'Same worlds', version: '1.21.11' })
     instances.update(neighbour, { gameDirOverride: instances.gamePath(id) })

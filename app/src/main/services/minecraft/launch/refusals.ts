@@ -104,7 +104,7 @@ function folderRisk(instanceId: string): Risk | false {
     return false
   return {
     reason: `You’ve played ${name} before, but its folder is empty now: ${paths.instance(instanceId)}. Your worlds and mods aren’t there. If they’re on another drive, connect it, then start the launcher again.`,
-    ...stakeOf('folder', instanceId, []),
+    ...stakeOf('folder', instanceId, [gameDir]),
   }
 }
 
@@ -176,14 +176,13 @@ function stakeOf(
   things: readonly string[],
   worlds = worldsIn(instances.gamePath(instanceId)),
 ): Pick<Risk, 'stake' | 'made'> {
-  const { version } = instances.requireInstance(instanceId)
   const { startedAt, endedAt } = lastGameOf(instanceId)
   const ages = worlds.map(world => {
     const at = bornAt(world)
     return { part: `${kind}: ${basename(world)} ${at}`, isMade: at > startedAt && at < endedAt }
   })
   return {
-    stake: [...[version, ...things].map(part => `${kind}: ${part}`), ...ages.map(({ part }) => part)],
+    stake: [...things.map(part => `${kind}: ${part}`), ...ages.map(({ part }) => part)],
     made: ages.filter(({ isMade }) => isMade).map(({ part }) => part),
   }
 }
