@@ -71,6 +71,9 @@ test('shortcuts work on every keyboard', async () => {
     window.dispatchEvent(new KeyboardEvent('keydown', { ...shift, code: 'KeyL', key: 'Д' }))
     // Only developers have these tools.
     window.dispatchEvent(new KeyboardEvent('keydown', { ...shift, code: 'KeyD', key: 'D' }))
+    // The first steps cover everything.
+    document.body.dataset.wizard = ''
+    window.dispatchEvent(new KeyboardEvent('keydown', { ...shift, code: 'KeyL', key: 'L' }))
     return opened
   })
   assert.deepEqual(opened, [
