@@ -1,8 +1,8 @@
-import { constants, copyFileSync, existsSync, renameSync, statSync } from 'node:fs'
+import { closeSync, constants, copyFileSync, existsSync, openSync, renameSync, statSync } from 'node:fs'
 import { basename } from 'node:path'
 import { asError, codeOf, messageOf } from '../util/errors.js'
 import { isHeldBack, readNeeded, UnreachableFile, writeWholeFlushed, writeWholeSync } from '../util/files.js'
-import { NEW_HELD_MS, untilReleased } from '../util/held.js'
+import { NEW_HELD_MS, whenReleased } from '../util/held.js'
 import { memberOf, numberOf } from '../util/json.js'
 import { Listeners } from '../util/listeners.js'
 import { logger } from '../util/logger.js'
@@ -188,8 +188,10 @@ export class StoreFile {
     const isLatest = () => this.#writes === before
     try {
       this.#makeWay()
-      // Whoever has just brought it from another computer may still have it open.
-      if (markOf(this.path) !== this.#mark) await untilReleased(this.path).catch(() => {})
+      // Whoever has just brought it from another computer may still have it open. Closed at once, because `write` can't
+      // replace an open file.
+      if (markOf(this.path) !== this.#mark)
+        await whenReleased(() => closeSync(openSync(this.path, 'r'))).catch(() => {})
       const next = document()
       const content = this.#contentOf(next)
       await writeWholeFlushed(this.path, asText(content), this.#mode, isLatest)
