@@ -4,14 +4,16 @@ import { createInterface } from 'node:readline'
 import { pathToFileURL } from 'node:url'
 import { isMainThread } from 'node:worker_threads'
 import type { Page } from '#app/platform/index.js'
+import { holdClocks } from './held-clock.js'
 import { UNDRAWN } from './undrawn.js'
 import { browserSwitches } from './world/names.js'
 
-const { PELTO_TEST_SOCKET: socket, PELTO_TEST_DATA: data } = process.env
+const { PELTO_TEST_SOCKET: socket, PELTO_TEST_DATA: data, PELTO_TEST_CLOCK: start } = process.env
 const entry = () =>
   /app[\\/]dist[\\/]program[\\/]index\.js$/.test(process.argv[1] ?? '') ? process.argv[1] : undefined
 // The launcher's own helper processes get the same environment, but aren't meant.
 if (isMainThread && socket) {
+  if (start && entry()) holdClocks(Number(start))
   if (entry()) await listen(socket, data)
   else if (/starter[\\/]start\.js$/.test(process.argv[1] ?? '')) {
     // In an installed launcher, the starter runs first and chooses the version.

@@ -16,9 +16,7 @@
  *
  * Time stands still unless the stage lets it pass (`held-time.ts`), so nothing depends on speed, zone or date.
  */
-import assert from 'node:assert/strict'
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { join } from 'node:path'
 import type { BridgeEnvironment } from '#app/preload/bridge.js'
 import type { ActivePage } from '#app/renderer/js/app/context.js'
 import type { ClientState } from '#app/renderer/js/app/state.js'
@@ -26,6 +24,7 @@ import type { EventChannel, Events, RequestChannel, RequestReply } from '#app/sh
 import { EVENTS, INVOKE } from '#app/shared/channels.js'
 import type { PageId, ShellState } from '#app/shared/records/shell.js'
 import type { Partly } from '../partly.js'
+import { compareWithRecord, difference } from '../recorded.js'
 import { UNDRAWN } from '../undrawn.js'
 import { openPage, type TestPage } from './browser.js'
 import { NOW } from './evening.js'
@@ -111,18 +110,7 @@ async function plays(page: TestPage, name: string, scene: Scene): Promise<void> 
   const start = scene.within && !scene.first ? [] : ['AT THE START', ...sent.map(line => `  ${line}`), '']
   const lines = [...outline, '', ...start, 'PRESSED']
   lines.push(...(await pressAll(page, scene)))
-  const text = `${lines.join('\n')}\n`
-  if (process.env.PELTO_RECORD) {
-    mkdirSync(dirname(file), { recursive: true })
-    writeFileSync(file, text)
-    return
-  }
-  const known = existsSync(file) ? readFileSync(file, 'utf8').replaceAll('\r\n', '\n') : ''
-  if (known === text) return
-  const changes = difference(known.split('\n'), text.split('\n'))
-  assert.fail(
-    `This isn’t what ${name}.txt says. If you want it, run npm test -- --record\n${changes.join('\n')}`,
-  )
+  compareWithRecord(file, `${lines.join('\n')}\n`)
 }
 
 /** Opens the launcher's window anew, as the scene says. */
@@ -253,38 +241,6 @@ async function press({
     sent: stage.sent.splice(0),
     view: await stage.view(),
   }
-}
-
-/** The lines that only one of them has, in their order. */
-function difference(before: readonly string[], after: readonly string[]): string[] {
-  const common = Array.from({ length: before.length + 1 }, () => new Uint16Array(after.length + 1))
-  for (let a = before.length - 1; a >= 0; a -= 1) {
-    for (let b = after.length - 1; b >= 0; b -= 1) {
-      const row = common[a]
-      const next = common[a + 1]
-      if (!row || !next) continue
-      row[b] = before[a] === after[b] ? (next[b + 1] ?? 0) + 1 : Math.max(next[b] ?? 0, row[b + 1] ?? 0)
-    }
-  }
-  const lines: string[] = []
-  let a = 0
-  let b = 0
-  while (a < before.length || b < after.length) {
-    if (a < before.length && b < after.length && before[a] === after[b]) {
-      a += 1
-      b += 1
-    } else if (
-      b >= after.length ||
-      (a < before.length && (common[a + 1]?.[b] ?? 0) >= (common[a]?.[b + 1] ?? 0))
-    ) {
-      lines.push(`- ${before[a]}`)
-      a += 1
-    } else {
-      lines.push(`+ ${after[b]}`)
-      b += 1
-    }
-  }
-  return lines
 }
 
 /** Runs in the page before its own scripts. */
