@@ -35,6 +35,7 @@ export interface LastGame {
 /** What the note about a game says. */
 export interface GameThen extends Pick<LastGame, 'mods' | 'hadWorlds'> {
   instanceId: string
+  version: string
   /** Where it ran. */
   folder: string
   /** When each of its worlds was born. */
@@ -119,6 +120,7 @@ function gamesIn(notes: readonly unknown[]): Record<string, unknown>[] {
 function readGame(note: unknown): GameThen {
   return {
     instanceId: textOf(memberOf(note, 'instance', 'id')) ?? '',
+    version: textOf(memberOf(note, 'instance', 'version')) ?? '',
     folder: dirname(textOf(memberOf(note, 'modsFolder')) ?? ''),
     mods: (listOf(memberOf(note, 'mods'), readPlayedMod) ?? []).filter(({ file }) => file !== REMOVED),
     hadWorlds: memberOf(note, 'hadWorlds') === true,

@@ -276,7 +276,7 @@ describe('Play', () => {
     rmSync(folder, { recursive: true })
     fs.renameSync(`${folder} aside`, folder)
     const missing = async () =>
-      (await missingMods(id)).map(({ name, isOff }) => (isOff ? `${name} (off)` : name))
+      missingMods(id, (await mods.list(id)).mods).map(({ name, isOff }) => (isOff ? `${name} (off)` : name))
     rmSync(join(folder, 'map.jar'))
     assert.deepEqual(await missing(), [], 'worlds don’t need a map')
     rmSync(join(folder, 'boats-1.jar'))
@@ -491,6 +491,35 @@ describe('Play', () => {
     instances.update(id, { version: '1.16.5' })
     await launch.launch({ instanceId: id })
     await stop()
+  })
+
+  it('asks once in an evening what an old version costs the worlds of a newer one in the same folder', async () => {
+    serverMods.disable()
+    world.route('https://meta.fabricmc.net/v2/versions/loader/1.8.9', { body: [] })
+    const { id: current } = instances.create({ name: 'Current', version: '1.21.11' })
+    const { id: old } = instances.create({ name: 'Fights', version: '1.8.9' })
+    const gameDirOverride = instances.gamePath(current)
+    instances.update(old, { gameDirOverride })
+    const save = (name: string) => {
+      const folder = join(gameDirOverride, 'saves', name)
+      fs.mkdirSync(folder)
+      const version = nbt.compound([['Name', nbt.string('1.21.11')]])
+      const root = nbt.compound([['Data', nbt.compound([['Version', version]])]])
+      writeFileSync(join(folder, 'level.dat'), gzipSync(nbt.write({ root })))
+    }
+    const play = async (instanceId: string, request: LaunchRequest = {}, inGame = () => {}) => {
+      await launch.launch({ instanceId, ...request })
+      inGame()
+      await stop()
+    }
+    save('Home')
+    writeFileSync(join(gameDirOverride, 'mods', 'boats.jar'), boatsOf('1'))
+    await assert.rejects(play(old), { code: 'E_WORLDS', message: /“Home”.* without your mods/ })
+    await play(old, { risksWorlds: true, risksForGood: true })
+    await play(current)
+    await play(old)
+    await play(current, {}, () => save('New'))
+    await assert.rejects(play(old), { code: 'E_WORLDS', message: /“New”/ }, 'nobody has asked about this one')
   })
 
   it('opens no worlds in a version that the next launcher won’t know', async () => {

@@ -43,7 +43,7 @@ test('the mods of a world are known wherever the player brings it', async () => 
     fabricMod('boats', {}, { 'assets/boats/blockstates/oar.json': '{}' }),
   )
   await note(old.id)
-  const missing = async () => (await missingMods(next.id)).map(({ name }) => name)
+  const missing = async () => missingMods(next.id, (await mods.list(next.id)).mods).map(({ name }) => name)
 
   mkdirSync(join(to, 'Town'))
   writeFileSync(join(to, 'Town', 'level.dat'), 'another with the same name')
@@ -74,7 +74,7 @@ test('the mods of a world are known wherever the player brings it', async () => 
 
 test('who is left in a folder knows the mods of a removed instance, and those of its own folder', async () => {
   const [old, next] = [emptyInstance(), emptyInstance()]
-  const missing = async () => (await missingMods(next.id)).map(({ name }) => name)
+  const missing = async () => missingMods(next.id, (await mods.list(next.id)).mods).map(({ name }) => name)
   const playWith = async (id: string, mod: string) => {
     const jar = join(instances.modsPath(id), `${mod}.jar`)
     mkdirSync(instances.modsPath(id), { recursive: true })
@@ -102,7 +102,7 @@ test('a folder that can’t be reached keeps no game from being noted', {
   await note(id)
   rmSync(join(dir, 'boats.jar'))
   assert.deepEqual(
-    (await missingMods(id)).map(({ name }) => name),
+    missingMods(id, (await mods.list(id)).mods).map(({ name }) => name),
     ['boats'],
   )
 })
@@ -113,7 +113,7 @@ test('nobody is asked for the mods of another instance because of a world that t
     join(modded.dir, 'boats.jar'),
     fabricMod('boats', {}, { 'assets/boats/blockstates/oar.json': '{}' }),
   )
-  const missing = async () => (await missingMods(plain.id)).map(({ name }) => name)
+  const missing = async () => missingMods(plain.id, (await mods.list(plain.id)).mods).map(({ name }) => name)
   const hour = 3_600_000
   const now = Date.now()
   const at = (hours: number) => t.mock.method(Date, 'now', () => now + hours * hour)

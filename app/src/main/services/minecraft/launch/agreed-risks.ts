@@ -5,6 +5,8 @@ import { CodedError } from '../../../util/errors.js'
 import { lastRisks } from '../../instance-recovery.js'
 import * as instances from '../../instances.js'
 
+export type RiskKind = 'folder' | 'version' | 'mods' | 'loader'
+
 export interface Risk {
   /** For the player. */
   reason: string
@@ -16,6 +18,8 @@ export interface Risk {
 
 /** Whoever only wants to play on a server may open their worlds on the next day. */
 const EVENING_MS = 8 * 60 * 60 * 1000
+/** These come with the version that the player has chosen. */
+const OF_VERSIONS: readonly RiskKind[] = ['version', 'loader']
 const FOR_GOOD = Number.MAX_SAFE_INTEGER
 
 /**
@@ -45,17 +49,28 @@ export function refuseUnknown(
   throw new CodedError(FAILURES.worlds, unknown.map(({ reason }) => reason).join(' '))
 }
 
-/** What the player has agreed to of all that is at stake, and until when, for the next launcher. */
-export function answersTo(instanceId: string, stakes: readonly string[]): Record<string, number> {
-  return Object.fromEntries([...agreedTo(instanceId)].filter(([part]) => stakes.includes(part)))
+/** The name by which a part of a stake is remembered. */
+export function partOf(kind: RiskKind, thing: string): string {
+  return `${kind}: ${thing}`
 }
 
-/** Call it when a game starts. A risk that is over by then needs a new answer if it returns. */
-export function keepOnly(instanceId: string, stakes: readonly string[]): void {
+/**
+ * Call it when a game starts. Returns what the player has agreed to, and until when, for the next launcher. A risk that
+ * is over by then needs a new answer if it returns. Only the answers about a version last for the evening: players go
+ * back and forth between versions, also with several instances in one folder.
+ */
+export function keepAnswers(instanceId: string, stakes: readonly string[]): Record<string, number> {
   const known = agreedTo(instanceId)
-  for (const part of known.keys()) if (!stakes.includes(part)) known.delete(part)
+  const now = Date.now()
+  for (const [part, until] of known) {
+    if (stakes.includes(part)) continue
+    const ofVersion = OF_VERSIONS.some(kind => part.startsWith(partOf(kind, '')))
+    if (ofVersion && until > now) known.set(part, Math.min(until, now + EVENING_MS))
+    else known.delete(part)
+  }
   for (const id of instances.requireInstance(instanceId).sharesWith) agreed.set(id, known)
   asked.delete(instanceId)
+  return Object.fromEntries(known)
 }
 
 function agreedTo(instanceId: string): Map<string, number> {

@@ -52,7 +52,7 @@ export async function neededMods(instanceId: string): Promise<PlayedMod[]> {
       version: version ?? '',
       file: baseName,
     }))
-  return [...present, ...missingAmong(earlierMods(instanceId), listed).map(({ mod }) => mod)]
+  return [...present, ...missingMods(instanceId, listed).map(({ mod }) => mod)]
 }
 
 /** The mods that the instance's loader leaves out without a word, because they're made for another one. */
@@ -76,9 +76,8 @@ export function lastGameOf(instanceId: string): GameThen {
  * The mods that earlier games had and the next one wouldn't, unless the player has removed them. An older version of
  * a mod doesn't know what the newer one has added.
  */
-export async function missingMods(instanceId: string): Promise<MissingMod[]> {
-  const earlier = earlierMods(instanceId)
-  return earlier.length > 0 ? missingAmong(earlier, (await mods.list(instanceId)).mods) : []
+export function missingMods(instanceId: string, listed: readonly ListedMod[]): MissingMod[] {
+  return missingAmong(earlierMods(instanceId), listed)
 }
 
 /** Players bring worlds from one game folder to another, mostly for a new version of the game. */

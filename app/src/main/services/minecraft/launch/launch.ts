@@ -25,7 +25,7 @@ import * as fabric from '../install/fabric.js'
 import { installVersion, runningInstall } from '../install/installs.js'
 import { buildPlan } from '../install/plan.js'
 import type { LaunchSpec, PreparedLaunch } from '../types.js'
-import { answersTo, keepOnly } from './agreed-risks.js'
+import { keepAnswers } from './agreed-risks.js'
 import {
   adoptOrphanedGame,
   endGame,
@@ -43,6 +43,7 @@ import { emitLaunchEvent } from './launch-events.js'
 import { notedCrash } from './launch-notes.js'
 import {
   NEEDS_MODS,
+  refuseEmptyFolder,
   refuseHalfTheMods,
   refuseLostMods,
   refuseMissingMods,
@@ -186,7 +187,7 @@ async function launchNow(request: LaunchRequest): Promise<LaunchResult> {
     emitLaunchEvent({ type: 'progress', instanceId: id, phase: 'plan', label: 'Reading the version' })
     const prepared = await prepare(request)
     const game = { ...prepared, version: prepared.plan.version }
-    await refuseRisks(game, request, null)
+    refuseEmptyFolder(id, request)
     const isPlain = isOtherVersion(request, prepared.instance)
     if (isPlain && fabric.hasOwnMods(id)) {
       throw new CodedError(FAILURES.version, `Your mods aren’t made for ${request.version}. ${NEEDS_MODS}`)
@@ -194,9 +195,9 @@ async function launchNow(request: LaunchRequest): Promise<LaunchResult> {
     if (!isPlain) {
       refuseOtherVersion(prepared)
       loader = (await installLoader(prepared)) ?? loader
-      if (loader && !loader.ok) await refuseRisks(game, request, loader.reason)
-      await updateFabricApi(id)
     }
+    await refuseRisks(game, request, loader && !loader.ok ? loader.reason : null)
+    if (!isPlain) await updateFabricApi(id)
     await attempt('The server mods could not be updated', () => serverMods.sync(id))
 
     const ready = isPlain ? prepared : await withCurrentLoader(prepared)
@@ -241,7 +242,6 @@ async function start(spec: LaunchSpec, request: LaunchRequest, loader: LoaderRes
     modsFolder: instances.modsPath(instanceId),
     mods: needed,
     hadWorlds: worldsIn(instances.gamePath(instanceId)).length > 0,
-    risks: answersTo(instanceId, risks),
   }
   emitLaunchEvent({ type: 'status', state: 'starting', instanceId, at: Date.now() })
   const game = await startGame(
@@ -253,8 +253,7 @@ async function start(spec: LaunchSpec, request: LaunchRequest, loader: LoaderRes
     () => {
       // A round of a search has only some of the mods, and other questions.
       if (modBisect.searchAround(instanceId)) return
-      keepOnly(instanceId, risks)
-      noteLastGame(lastGame)
+      noteLastGame({ ...lastGame, risks: keepAnswers(instanceId, risks) })
     },
   )
   try {

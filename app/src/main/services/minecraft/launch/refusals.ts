@@ -13,7 +13,7 @@ import * as mods from '../../mods/index.js'
 import { paths } from '../../paths.js'
 import * as fabric from '../install/fabric.js'
 import type { LaunchSpec, PreparedLaunch } from '../types.js'
-import { type Risk, refuseUnknown } from './agreed-risks.js'
+import { partOf, type Risk, type RiskKind, refuseUnknown } from './agreed-risks.js'
 import { ignoredMods, lastGameOf, mayHaveWorlds, missingMods } from './last-mods.js'
 
 export const NEEDS_MODS =
@@ -61,6 +61,12 @@ export function refuseLostMods(instanceId: string): void {
   throw new Error(
     `A search for a broken mod has switched these off, and they can’t be switched on again: ${names.join(', ')}. ${NEEDS_MODS} Close programs that use your mods folder, then try again.`,
   )
+}
+
+/** Call it before anything is installed, because that belongs on the drive that is missing. */
+export function refuseEmptyFolder(instanceId: string, request: LaunchRequest): void {
+  const risk = folderRisk(instanceId)
+  if (risk) refuseUnknown(instanceId, [risk], request)
 }
 
 /**
@@ -127,13 +133,14 @@ function versionRisk({
 /** Worlds lose what mods have added if these are gone, switched off by the launcher, or ignored by the game's loader. */
 async function modRisk(instanceId: string, { searchRound }: LaunchRequest): Promise<Risk | false> {
   if (!mayHaveWorlds(instanceId)) return false
-  const missing = await missingMods(instanceId)
+  const { mods: listed } = await mods.list(instanceId)
+  const missing = missingMods(instanceId, listed)
   const namesOf = (areOff: boolean) => [
     ...new Set(missing.filter(({ isOff }) => isOff === areOff).map(({ name }) => name)),
   ]
   const gone = namesOf(false)
   // A search for a broken mod has already said that its games are for new worlds.
-  const unused = searchRound ? [] : await unusedMods(instanceId)
+  const unused = searchRound ? [] : unusedMods(instanceId, listed)
   const banned = unused.filter(({ blocked }) => blocked).map(({ displayName }) => displayName)
   const ignored = unused.filter(({ blocked }) => !blocked).map(({ displayName }) => displayName)
   // A search has asked about those that it has switched off.
@@ -165,24 +172,27 @@ function loaderRisk(instanceId: string, reason: string): Risk | false {
   if (!fabric.hasOwnMods(instanceId) || worldsIn(instances.gamePath(instanceId)).length === 0) return false
   return {
     reason: `${reason} The game runs without your mods, and your worlds lose everything that these have added.`,
-    ...stakeOf('loader', instanceId, mods.enabledFiles(instanceId)),
+    ...stakeOf('loader', instanceId, [instances.requireInstance(instanceId).version]),
   }
 }
 
 /** Another world can have the name of one that is gone, but not its age. The game makes new worlds, too. */
 function stakeOf(
-  kind: string,
+  kind: RiskKind,
   instanceId: string,
   things: readonly string[],
   worlds = worldsIn(instances.gamePath(instanceId)),
 ): Pick<Risk, 'stake' | 'made'> {
-  const { startedAt, endedAt } = lastGameOf(instanceId)
+  const { startedAt, endedAt, version } = lastGameOf(instanceId)
+  // What another version has made, this one may destroy.
+  const isKnown = kind === 'mods' || version === instances.requireInstance(instanceId).version
   const ages = worlds.map(world => {
     const at = bornAt(world)
-    return { part: `${kind}: ${basename(world)} ${at}`, isMade: at > startedAt && at < endedAt }
+    const part = partOf(kind, `${basename(world)} ${at}`)
+    return { part, isMade: isKnown && at > startedAt && at < endedAt }
   })
   return {
-    stake: [...things.map(part => `${kind}: ${part}`), ...ages.map(({ part }) => part)],
+    stake: [...things.map(thing => partOf(kind, thing)), ...ages.map(({ part }) => part)],
     made: ages.filter(({ isMade }) => isMade).map(({ part }) => part),
   }
 }
@@ -191,8 +201,7 @@ function stakeOf(
  * Players bring their worlds and mods from other launchers. This one switches banned mods off, and Fabric opens worlds
  * without a word if it can't load their mods.
  */
-async function unusedMods(instanceId: string): Promise<ListedMod[]> {
-  const { mods: listed } = await mods.list(instanceId)
+function unusedMods(instanceId: string, listed: readonly ListedMod[]): ListedMod[] {
   const ignored = ignoredMods(instanceId, listed)
   const loaded = listed.filter(mod => mod.enabled && !ignored.includes(mod)).map(({ modId }) => modId)
   return listed
