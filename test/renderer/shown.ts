@@ -13,6 +13,7 @@
  * 5. `press` limits which controls are pressed, `within` which part of the window is shown. Menus that open are pressed
  *    through, and the buttons at the end of dialogs. A long dialog needs a scene of its own to be shown: `first` opens
  *    it, and `within` is `#modalLayer`.
+ * 6. `stories` tell what happens one after the other: late answers, news from the back end, another instance.
  *
  * Time stands still unless the stage lets it pass (`held-time.ts`), so nothing depends on speed, zone or date.
  */
@@ -40,14 +41,28 @@ export const refused = (refusal: string, code = 'E_TEST'): Refusal => ({ refusal
 /** The back end is still busy with the request. */
 export const NEVER = { never: true } as const
 
+/** The answer takes some seconds. */
+export const late = <R>(reply: R): Late<R> => ({ late: reply })
+interface Late<R> {
+  late: R
+}
+
 /** `instances:update redstone` is only for requests with this first argument. */
 export type Replies = {
   [C in RequestChannel | `${RequestChannel} ${string}`]?: Reply<
     C extends `${infer Name} ${string}` ? Name : C
   >
 }
-type Reply<C> = (C extends RequestChannel ? Partly<RequestReply<C>> : never) | Refusal | typeof NEVER
+type Reply<C> = Answer<C> | Late<Answer<C>> | typeof NEVER
+type Answer<C> = (C extends RequestChannel ? Partly<RequestReply<C>> : never) | Refusal
 export type PushedEvent = { [C in EventChannel]: [C, Partly<Events[C]>] }[EventChannel]
+
+/**
+ * One step of a story: a control that is pressed, by its name or the beginning of that; `Name ← text` for what is typed,
+ * without a confirmation if it ends with “…”; a key such as `<Escape>`; an event; what the back end replies from now on;
+ * or ms that pass.
+ */
+export type Deed = string | PushedEvent | Replies | number
 
 export interface Scene {
   page: PageId
@@ -60,8 +75,10 @@ export interface Scene {
   press?: string
   /** What is typed into a text field of this name, beside a text without a meaning. */
   typed?: Readonly<Record<string, string>>
-  /** Names of controls that are pressed before the scene begins, for example to open a dialog. */
+  /** What is pressed or typed before the scene begins, for example to open a dialog. */
   first?: readonly string[]
+  /** Each begins in a fresh window. */
+  stories?: Readonly<Record<string, readonly Deed[]>>
 }
 
 export interface Stage {
@@ -76,8 +93,12 @@ declare global {
   var stage: {
     sent: string[]
     push(channel: string, payload: unknown): void
+    /** From now on, the back end gives these replies. */
+    answer(replies: Readonly<Record<string, unknown>>): void
     /** Presses or changes the control, and lets everything happen that follows. */
     act(control: Control, text?: string): Promise<void>
+    /** Does one step of a story. */
+    live(deed: Deed): Promise<void>
     /**
      * Presses the controls of these names. From now on, `restore` returns to what is visible then, with these messages.
      */
@@ -109,7 +130,7 @@ async function plays(page: TestPage, name: string, scene: Scene): Promise<void> 
   // What the page asks for when it opens is no matter of the parts around it.
   const start = scene.within && !scene.first ? [] : ['AT THE START', ...sent.map(line => `  ${line}`), '']
   const lines = [...outline, '', ...start, 'PRESSED']
-  lines.push(...(await pressAll(page, scene)))
+  lines.push(...(await pressAll(page, scene)), ...(await tellAll(page, scene)))
   compareWithRecord(file, `${lines.join('\n')}\n`)
 }
 
@@ -169,15 +190,7 @@ async function pressAll(page: TestPage, scene: Scene): Promise<string[]> {
       if (!(await page.run(() => stage.restore()))) await open(page, scene)
       for (const step of road) await page.run(press, step)
       const { line, card, sent, view } = await page.run(press, step)
-      // What another page shows and asks for is its own matter.
-      const isOther = view.page !== before.page
-      const leaves = sent.findIndex(request => request.startsWith('shell:setPage'))
-      const done = isOther ? sent.slice(0, leaves) : [...sent]
-      if (isOther || view.params !== before.params) done.push(`→ ${view.page} ${view.params}`.trim())
-      const changes = isOther
-        ? difference(before.layers, view.layers)
-        : difference([...before.lines, ...before.layers], [...view.lines, ...view.layers])
-      const news = withoutParts(changes)
+      const { done, news } = effect(before, view, sent)
       const title = news.find(change => /^\+ (dialog|menu)/.test(change))
       // The menus of two cards look the same, but mustn't do the same.
       const content = [title === '+ menu' && card, ...news].join('\n')
@@ -193,6 +206,51 @@ async function pressAll(page: TestPage, scene: Scene): Promise<string[]> {
   }
   await follow([], scene.press ?? scene.within ?? PAGE, await page.run(() => stage.view()))
   return lines
+}
+
+async function tellAll(page: TestPage, scene: Scene): Promise<string[]> {
+  const lines: string[] = []
+  for (const [title, deeds] of Object.entries(scene.stories ?? {})) {
+    await open(page, scene)
+    lines.push('', title.toUpperCase())
+    let before = await page.run(() => stage.view())
+    /** Pages as they were when the player left them. */
+    const known = new Map<string, View>()
+    for (const deed of deeds) {
+      const { sent, view } = await page.run(async deed => {
+        stage.sent.splice(0)
+        await stage.live(deed)
+        return { sent: stage.sent.splice(0), view: await stage.view() }
+      }, deed)
+      known.set(placeOf(before), before)
+      const { done, news } = effect(before, view, sent, known.get(placeOf(view)))
+      lines.push(`  ${nameOf(deed)}`, ...[...done, ...news].map(text => `      ${text}`))
+      before = view
+    }
+  }
+  return lines
+}
+
+function nameOf(deed: Deed): string {
+  if (typeof deed === 'string') return deed
+  if (typeof deed === 'number') return `${deed} ms later`
+  return Array.isArray(deed) ? deed[0] : `from now on, another answer to ${Object.keys(deed).join(', ')}`
+}
+
+const placeOf = ({ page, params }: View) => `${page} ${params}`.trim()
+
+/**
+ * What was sent, and what has changed on the screen. What another page shows and asks for is its own matter, unless the
+ * player knows it from `earlier`.
+ */
+function effect(before: View, view: View, sent: readonly string[], earlier?: View) {
+  const isOther = view.page !== before.page
+  const leaves = sent.findIndex(request => request.startsWith('shell:setPage'))
+  const done = isOther && !earlier ? sent.slice(0, leaves) : [...sent]
+  if (placeOf(view) !== placeOf(before)) done.push(`→ ${placeOf(view)}`)
+  const { lines } = earlier ?? (placeOf(view) === placeOf(before) ? before : view)
+  const changes = difference([...lines, ...before.layers], [...view.lines, ...view.layers])
+  return { done, news: withoutParts(changes) }
 }
 
 /** What is gone is gone with all its parts, and nobody expects a menu to stay. */
@@ -245,6 +303,8 @@ async function press({
 
 /** Runs in the page before its own scripts. */
 function playBackEnd(replies: Readonly<Record<string, unknown>>): void {
+  const LATE = 4000 // ms
+  let known = replies
   const listeners = new Map<string, Set<(payload: unknown) => void>>()
   const sent: string[] = []
   const on = (channel: string, listener: (payload: unknown) => void) => {
@@ -263,8 +323,13 @@ function playBackEnd(replies: Readonly<Record<string, unknown>>): void {
   const invoke = async (channel: string, ...args: unknown[]) => {
     while (args.length > 0 && args.at(-1) === undefined) args.pop()
     sent.push([channel, ...args.map(arg => JSON.stringify(arg) ?? 'nothing')].join(' '))
-    const reply: unknown = structuredClone(replies[`${channel} ${args[0]}`] ?? replies[channel] ?? {})
+    let reply: unknown = structuredClone(known[`${channel} ${args[0]}`] ?? known[channel] ?? {})
     if (typeof reply !== 'object' || reply === null) return reply
+    if ('late' in reply) {
+      await new Promise(resolve => setTimeout(resolve, LATE))
+      reply = reply.late
+      if (typeof reply !== 'object' || reply === null) return reply
+    }
     if ('never' in reply) return new Promise(() => {})
     if ('refusal' in reply) throw Object.assign(new Error(String(reply.refusal)), reply)
     return reply
@@ -276,6 +341,9 @@ function playBackEnd(replies: Readonly<Record<string, unknown>>): void {
       sent,
       push: (channel: string, payload: unknown) => {
         for (const listener of listeners.get(channel) ?? []) listener(payload)
+      },
+      answer(replies: Readonly<Record<string, unknown>>) {
+        known = { ...known, ...replies }
       },
     },
     // The background only asks it for the name of the graphics card.
@@ -320,6 +388,7 @@ function giveHands(): void {
   const LAYERS = '#menuLayer, #modalLayer, #paletteLayer, .wizard'
   const ANSWER_TIME = 900 // ms: all that answers a click has happened, and no message has gone yet
   const UPDATE_TIME = 100 // ms
+  const UNFINISHED = '…'
   const address: string = '/window/page.js'
   const launcher = (): Promise<typeof import('#app/renderer/js/main.js')> => import(address)
   /** The page before the first controls are pressed. */
@@ -338,12 +407,13 @@ function giveHands(): void {
     for (const type of ['keydown', 'keyup'])
       target.dispatchEvent(new KeyboardEvent(type, { key, code: key, bubbles: true, cancelable: true }))
   }
-  const change = (element: HTMLInputElement | HTMLTextAreaElement, text = 'Kettu 7') => {
-    if (element instanceof HTMLInputElement && element.type === 'range') {
+  const change = (element: HTMLInputElement | HTMLTextAreaElement, text?: string) => {
+    if (text !== undefined) element.value = text.replace(UNFINISHED, '')
+    else if (element instanceof HTMLInputElement && element.type === 'range') {
       const before = element.value
       element.stepUp()
       if (element.value === before) element.stepDown()
-    } else element.value = element.type === 'color' ? '#123456' : element.type === 'number' ? '7' : text
+    } else element.value = element.type === 'color' ? '#123456' : element.type === 'number' ? '7' : 'Kettu 7'
     element.dispatchEvent(new Event('input', { bubbles: true }))
   }
   const leaveFocus = () => document.activeElement instanceof HTMLElement && document.activeElement.blur()
@@ -358,24 +428,55 @@ function giveHands(): void {
     ) {
       change(element, text)
       await time.pass(ANSWER_TIME)
-      element.dispatchEvent(new Event('change', { bubbles: true }))
-      key(element, 'Enter')
+      if (!text?.endsWith(UNFINISHED)) {
+        element.dispatchEvent(new Event('change', { bubbles: true }))
+        key(element, 'Enter')
+      }
     } else if (element instanceof HTMLElement) element.click()
     await time.pass(ANSWER_TIME)
+  }
+  /** Returns false if there is no such control. */
+  const use = async (deed: string) => {
+    const [wanted = '', text] = deed.split(' ← ')
+    const controls = reading.controls('body')
+    const control =
+      controls.findLast(({ name }) => name === wanted) ??
+      controls.findLast(({ name }) => name.startsWith(wanted))
+    if (control) await act(control, text)
+    return control !== undefined
+  }
+  /** What a screen reader was told last. */
+  const spoken = () => document.querySelector('#spoken > p')
+  const live = async (deed: Deed) => {
+    const before = spoken()
+    await follow(deed)
+    const news = spoken()
+    if (news && news !== before) globalThis.stage.sent.push(`says “${news.textContent}”`)
+  }
+  const follow = async (deed: Deed) => {
+    if (typeof deed === 'number') await time.pass(deed)
+    else if (Array.isArray(deed)) {
+      const [channel, payload] = deed
+      globalThis.stage.push(channel, payload)
+      await time.pass(ANSWER_TIME)
+    } else if (typeof deed === 'object') globalThis.stage.answer(deed)
+    else if (deed.startsWith('<')) {
+      key(document.activeElement ?? document, deed.slice(1, -1))
+      await time.pass(ANSWER_TIME)
+    } else if (!(await use(deed))) throw new Error(`There is no “${deed}”`)
   }
   /** Returns the name of the first control that isn't there. */
   const pressFirst = async () => {
     for (const name of first) {
-      const control = reading.controls('body').findLast(({ name: own }) => own === name)
-      if (!control) return name
       globalThis.stage.sent.splice(0)
-      await act(control)
+      if (!(await use(name))) return name
     }
     leaveFocus()
     return null
   }
   const stage = {
     act,
+    live,
     async begin(names: readonly string[], toasts: readonly PushedEvent[]) {
       const { store, router } = await launcher()
       leaveFocus()

@@ -3,7 +3,7 @@ import type { BisectStatus } from '#app/shared/records/bisect.js'
 import type { GameStatus } from '#app/shared/records/launch.js'
 import type { LogAnalysis, LogFileInfo } from '#app/shared/records/logs.js'
 import { EVENING, NOW, REPLIES } from '../../evening.js'
-import { NEVER, openStage, type PushedEvent, type Replies, refused, type Stage } from '../../shown.js'
+import { late, NEVER, openStage, type PushedEvent, type Replies, refused, type Stage } from '../../shown.js'
 
 const MINUTE = 60_000
 const HOUR = 60 * MINUTE
@@ -181,6 +181,10 @@ const ANSWERS: Replies = {
 const searching = (run: BisectStatus): Replies => ({ ...ANSWERS, 'mods:bisect': { run } })
 const PAGE = '.page:not([data-state="exiting"])'
 
+const OTHER_LOG: LogFileInfo = { ...LATEST, name: 'redstone.log', path: '/games/redstone/logs/redstone.log' }
+const MOVES: PushedEvent = ['event:state', { instances: { selectedId: 'redstone' } }]
+const line = (seq: number, text: string) => ({ seq, time: NOW, level: 'info', text, source: 'game' }) as const
+
 let stage: Stage
 before(async () => {
   stage = await openStage()
@@ -193,6 +197,63 @@ test('the logs page opens the game’s newest log, and every button does what it
     state: EVENING,
     replies: ANSWERS,
     typed: { 'Search lines…': ' WOLVES' },
+    stories: {
+      'The player opens a second file before the first one has been read': [
+        {
+          'logs:read /games/kotipelto/crash-reports/crash-2026-03-14.txt': late({
+            file: CRASH,
+            lines: ['A creeper'],
+            files: FILES,
+          }),
+        },
+        'Crash from',
+        'Game from',
+        5000,
+        'Refresh',
+      ],
+      'Another instance is selected': [
+        'Crash from',
+        'Analyse',
+        {
+          'logs:list': { files: [OTHER_LOG] },
+          'logs:read': { file: OTHER_LOG, lines: ['A spider'], files: [OTHER_LOG] },
+        },
+        MOVES,
+      ],
+      'Another instance is selected while a log is being analysed': [
+        { 'logs:analyse': late(ANALYSIS) },
+        'Analyse',
+        MOVES,
+        5000,
+      ],
+      'A game runs and ends': [
+        ['event:gameState', { state: 'running', instanceId: 'kotipelto' }],
+        'Live',
+        ['event:gameLog', { type: 'line', lines: [line(11, 'Birds wake')], source: 'game' }],
+        'Clear',
+        ['event:gameLog', { type: 'line', lines: [line(12, 'Birds sing')], source: 'game' }],
+        'latest.log',
+        ['event:gameLog', { type: 'line', lines: [line(13, 'Birds sleep')], source: 'game' }],
+        ['event:gameState', { state: 'stopped', instanceId: 'kotipelto' }],
+        'Clear',
+        'latest.log',
+      ],
+      'Crashes are of several kinds': [
+        { 'logs:analyse': { ...ANALYSIS, signature: null, suspects: ANALYSIS.suspects.slice(0, 1) } },
+        'Analyse',
+        {
+          'logs:analyse': {
+            ...ANALYSIS,
+            suspects: [],
+            evidence: [],
+            signature: null,
+            at: 0,
+            meta: { ...META, modCount: 0, canSearch: false },
+          },
+        },
+        'Analyse',
+      ],
+    },
   }))
 
 test('a crash is explained with its suspects, and each fix leads to its place', () =>
@@ -205,8 +266,6 @@ test('a crash is explained with its suspects, and each fix leads to its place', 
   }))
 
 test('while a game runs, its lines appear as it writes them', () => {
-  const line = (seq: number, text: string) =>
-    ({ seq, time: NOW, level: 'info', text, source: 'game' }) as const
   const events: PushedEvent[] = [
     ['event:gameLog', { type: 'backlog', lines: [line(1, 'Birds wake'), line(2, '[main/ERROR]: No worms')] }],
     [
@@ -236,7 +295,39 @@ test('while a game runs, its lines appear as it writes them', () => {
 test('the search for a broken mod asks how the round went, and says what it has found', async () => {
   const scene = { page: 'logs', state: EVENING, within: `${PAGE} .bisect, #spoken` } as const
   const events: PushedEvent[] = [['event:modBisect', { run: ROUND }]]
-  await stage.plays('pages/logs/search-round', { ...scene, replies: ANSWERS, events })
+  const later = (run: Partial<BisectStatus>): PushedEvent => [
+    'event:modBisect',
+    { run: { ...ROUND, ...run } },
+  ]
+  await stage.plays('pages/logs/search-round', {
+    ...scene,
+    replies: ANSWERS,
+    events,
+    stories: {
+      'The search goes on': [
+        later({ phase: 'bare', tested: [], round: 1, played: false }),
+        'Start this round',
+        ['event:gameState', { state: 'running', instanceId: 'redstone' }],
+        later({ phase: 'confirm', tested: [MAPLE], suspect: [MAPLE], round: 4 }),
+        later({ phase: 'confirm', tested: [BIRCH], suspect: [MAPLE], round: 5, roundsLeft: 1 }),
+        later({ ...ENDED, outcome: 'combination' }),
+        later({ ...ENDED, outcome: 'not-mods' }),
+        later({ ...ENDED, outcome: 'error', note: 'The folder is gone.' }),
+        { 'mods:bisectClear': refused('The disk is full.') },
+        'Done',
+        ['event:modBisect', { run: null }],
+      ],
+      'Nothing can be saved': [
+        {
+          'mods:bisectReport': refused('The disk is full.'),
+          'mods:bisectCancel': refused('The disk is full.'),
+        },
+        'It crashed',
+        'Cancel',
+        'Stop searching',
+      ],
+    },
+  })
   const culprit: BisectStatus = { ...ENDED, outcome: 'culprit', culprit: MAPLE }
   await stage.plays('pages/logs/search-found', { ...scene, replies: searching(culprit) })
   const server: BisectStatus = { ...ENDED, outcome: 'not-mods', suspectsServerMods: true }

@@ -3,7 +3,7 @@ import type { CatalogueHit, ModSearchResult } from '#app/shared/records/catalogu
 import type { ListedMod, ModStats } from '#app/shared/records/mods.js'
 import type { ShellState } from '#app/shared/records/shell.js'
 import { EVENING, INSTANCES, NOW, REPLIES } from '../../evening.js'
-import { openStage, type Replies, refused, type Stage } from '../../shown.js'
+import { late, openStage, type PushedEvent, type Replies, refused, type Stage } from '../../shown.js'
 
 let stage: Stage
 
@@ -106,22 +106,23 @@ const FOUND: ModSearchResult = {
   loader: 'fabric',
   loaderIsAssumed: false,
 }
+const INSTALLED = {
+  installed: [{ name: 'path-map.jar', blocked: false }],
+  duplicates: [],
+  blocked: 0,
+  flagged: [],
+  failed: [],
+  skipped: [],
+  switchedOn: ['Swift'],
+  projects: ['map'],
+}
 const MOD_REPLIES: Replies = {
   ...REPLIES,
   'mods:refresh': LIST,
   'mods:list': LIST,
   'mods:browse': FOUND,
   'mods:delete': { removed: 'removed.jar', trash: '/data/removed-mods/removed.jar', stats: STATS },
-  'mods:installProject': {
-    installed: [{ name: 'path-map.jar', blocked: false }],
-    duplicates: [],
-    blocked: 0,
-    flagged: [],
-    failed: [],
-    skipped: [],
-    switchedOn: ['Swift'],
-    projects: ['map'],
-  },
+  'mods:installProject': INSTALLED,
   'mods:inspect': {
     mixinCount: 8,
     mcVersions: ['1.21.11'],
@@ -138,6 +139,18 @@ const STATE: ShellState = {
   ...EVENING,
   mods: { instanceId: 'kotipelto', count: 5, bytes: 1, files: 'a', stats: STATS },
 }
+const OTHER_STATS: ModStats = { ...STATS, files: 'r', count: 1, bytes: 5000, flagged: 0, managedCount: 0 }
+const OTHER_LIST = {
+  ...LIST,
+  instanceId: 'redstone',
+  mods: [mod('repeater.jar', 'Repeater', {})],
+  stats: OTHER_STATS,
+}
+/** The player selects another instance, for example with a shortcut. */
+const MOVES: PushedEvent = [
+  'event:state',
+  { instances: { selectedId: 'redstone' }, mods: { instanceId: 'redstone', ...OTHER_STATS } },
+]
 
 before(async () => {
   stage = await openStage()
@@ -153,6 +166,70 @@ test('the mods page shows and does the right things with mods of all kinds', () 
     press:
       '.page-head, .mods__toolbar, .mod-card:is(:nth-child(1), :nth-child(4)), .mod-card :is(.switch, .btn--quiet)',
     typed: { 'Search mods…': 'oona' },
+    stories: {
+      'Another instance is selected while a mod is being switched': [
+        { 'mods:setEnabled': late(switched('lantern.jar.disabled')), 'mods:refresh': OTHER_LIST },
+        'Lantern',
+        MOVES,
+        5000,
+      ],
+      'Another instance is selected while a mod is being removed': [
+        'More for Lantern',
+        'Remove…',
+        { 'mods:delete': late({ removed: 'lantern.jar', trash: '/data/lantern.jar', stats: STATS }) },
+        'Remove',
+        { 'mods:refresh': OTHER_LIST },
+        MOVES,
+        5000,
+      ],
+      'The player changes their mind while a mod is being switched': [
+        { 'mods:setEnabled': late(switched('lantern.jar.disabled')) },
+        'Lantern',
+        'Lantern',
+        { 'mods:setEnabled': switched('lantern.jar') },
+        5000,
+      ],
+      'A flagged mod is switched on again': [
+        'Farsight',
+        { 'mods:setEnabled': switched('farsight.jar') },
+        'Farsight',
+        'Keep it off',
+        'Farsight',
+        'Switch on anyway',
+      ],
+      'Somebody adds a mod to the folder': [
+        {
+          'mods:refresh': {
+            ...LIST,
+            mods: [...MODS, mod('new.jar', 'New', {})],
+            stats: { ...STATS, files: 'b', count: 6 },
+          },
+        },
+        ['event:state', { mods: { files: 'b', count: 6 } }],
+      ],
+      'The last flagged mod goes while only those are shown': [
+        'Flagged',
+        { 'mods:refresh': { ...LIST, mods: MODS.slice(0, 2), stats: { ...STATS, files: 'b', flagged: 0 } } },
+        'Refresh',
+      ],
+      'Mods are being installed while the game runs': [
+        ['event:modProgress', { phase: 'copy', name: 'Lamp', written: 2_000_000, total: 8_000_000 }],
+        ['event:modProgress', { phase: 'copy', name: 'Lamp', written: 3_000_000, total: 0 }],
+        ['event:modProgress', { phase: 'done' }],
+        1000,
+        { 'brand:status': { mods: { disabled: true } } },
+        ['event:gameState', { state: 'running', instanceId: 'kotipelto' }],
+        'Lantern',
+      ],
+      'The list is left and opened again': [
+        'List',
+        'Search mods… ← lan',
+        ['event:nav', { page: 'home' }],
+        { 'mods:refresh': late(OTHER_LIST) },
+        ['event:nav', { page: 'mods' }],
+        5000,
+      ],
+    },
   }))
 
 test('the mods page says what is wrong if nothing can be changed', () =>
@@ -193,6 +270,89 @@ test('the catalogue offers what fits, and installs what was pressed', () =>
     first: ['Find mods'],
     within: '#modalLayer',
     typed: { 'Search the catalogue…': 'map' },
+    stories: {
+      'An answer comes after that of a later search': [
+        { 'mods:browse': late({ ...FOUND, hits: [hit('old', 'Old lamp', {})] }) },
+        'Search the catalogue… ← lamp',
+        { 'mods:browse': FOUND },
+        'Search the catalogue… ← map',
+        5000,
+      ],
+      'The rest of the list comes at the second attempt': [
+        { 'mods:browse': refused('The catalogue is closed today.') },
+        'Show more',
+        { 'mods:browse': { ...FOUND, hits: [hit('map', 'Path map', {}), hit('oak', 'Oak', {})], total: 3 } },
+        'Show more',
+        { 'mods:browse': refused('The catalogue is closed today.') },
+        'Search the catalogue… ← map',
+        { 'mods:browse': { ...FOUND, hits: [], total: 0 } },
+        'Try again',
+      ],
+      'Another instance is selected while a mod is being installed': [
+        { 'mods:installProject': late(INSTALLED) },
+        'Install Path map',
+        'Done',
+        MOVES,
+        'Find mods',
+        'Install Path map',
+        'Done',
+        5000,
+      ],
+      'The dialog is opened again while a mod is being installed': [
+        { 'mods:installProject': late(INSTALLED) },
+        'Install Path map',
+        'Done',
+        'Find mods',
+        5000,
+      ],
+      'Installations end differently': [
+        {
+          'mods:installProject': {
+            ...INSTALLED,
+            projects: [],
+            switchedOn: [],
+            installed: [],
+            duplicates: [{ name: 'map.jar' }],
+          },
+        },
+        'Install Path map',
+        {
+          'mods:installProject': {
+            ...INSTALLED,
+            projects: [],
+            switchedOn: [],
+            installed: ['map.jar', 'rope.jar', 'ink.jar'].map(name => ({ name, blocked: false })),
+          },
+        },
+        'Install Path map',
+        {
+          'mods:installProject': {
+            ...INSTALLED,
+            projects: [],
+            flagged: [
+              {
+                display: 'Path map',
+                name: 'map.jar',
+                instanceId: 'kotipelto',
+                flag: {
+                  id: 'far',
+                  label: 'Farsight',
+                  evidence: 'far/sight',
+                  kind: 'utility',
+                  severity: 'advisory',
+                },
+                signal: 'far/sight',
+                blocked: false,
+              },
+            ],
+          },
+        },
+        'Install Path map',
+        'Done',
+        { 'mods:installProject': refused('No version of it fits.') },
+        'Install Path map',
+      ],
+    },
   }))
 
 test('the details of a mod are its own', () =>

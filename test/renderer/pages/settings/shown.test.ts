@@ -1,9 +1,9 @@
 import { after, before, test } from 'node:test'
-import { SETTINGS_SECTIONS, visibleSettingsSections } from '#app/shared/defaults.js'
+import { SETTINGS_DEFAULTS, SETTINGS_SECTIONS, visibleSettingsSections } from '#app/shared/defaults.js'
 import type { SettingsDocument } from '#app/shared/records/settings.js'
 import type { ShellState } from '#app/shared/records/shell.js'
 import { EVENING, REPLIES } from '../../evening.js'
-import { openStage, type Stage } from '../../shown.js'
+import { type Deed, late, openStage, type PushedEvent, refused, type Stage } from '../../shown.js'
 
 let stage: Stage
 
@@ -53,13 +53,148 @@ const TYPED = {
   'Discord client ID': '123456789012345678',
 }
 
+/** Something else than this page changes them, such as the palette or a file from another computer. */
+const ELSEWHERE: PushedEvent = ['event:settings', SETTINGS_DEFAULTS]
+const FULL = refused('The disk is full.')
+const STORIES: Record<string, Record<string, readonly Deed[]>> = {
+  general: {
+    'A change can’t be saved': [
+      { 'settings:patch': FULL },
+      'Start with the computer',
+      'Reset section…',
+      { 'settings:resetSection': FULL },
+      'Reset it',
+    ],
+  },
+  appearance: {
+    'The folder with the pictures is empty': [
+      ['event:state', { wallpaper: { count: 0 } }],
+      'General',
+      'Appearance',
+    ],
+  },
+  java: {
+    'There is no Java': [
+      {
+        'java:detect': {
+          javas: [],
+          resolution: { java: null, reason: 'none is there', requiredMajor: 21 },
+          requiredFor: '1.21.11',
+        },
+      },
+      'Search again',
+      { 'java:installRuntime': FULL },
+      'Install Java 21',
+      { 'java:installRuntime': {}, 'java:detect': REPLIES['java:detect'] },
+      'Install Java 21',
+      { 'java:detect': FULL },
+      'Search again',
+    ],
+    'The chosen Java doesn’t fit': [
+      {
+        'java:detect': {
+          javas: [],
+          resolution: { java: null, reason: 'It’s too old.', requiredMajor: 21 },
+          requiredFor: '1.21.11',
+        },
+      },
+      'Browse…',
+      { 'java:browse': refused('This is no Java.') },
+      'Browse…',
+    ],
+    'A limit of the memory pushes the other one along': [
+      ['event:settings', { java: { minMemoryMb: 3072, maxMemoryMb: 3072 } }],
+      'Minimum memory ← 4096',
+      'Maximum memory ← 2048',
+      '2 GB',
+    ],
+  },
+  minecraft: {
+    'Another instance is selected': [['event:state', { instances: { selectedId: 'empty' } }]],
+  },
+  launcher: {
+    'The list of server mods comes at the second attempt': [
+      { 'brand:status': refused('The list is damaged.') },
+      'General',
+      'Server mods',
+      {
+        'brand:status': {
+          mods: { disabled: true, forcedOff: true },
+          payloads: { available: false, mods: [], cachedJars: 0 },
+        },
+      },
+      'General',
+      'Server mods',
+      {
+        'brand:refresh': {
+          ...REPLIES['brand:refresh'],
+          refresh: { ok: false, error: 'The service is asleep.' },
+        },
+      },
+      'Check for new versions',
+      { 'brand:refresh': FULL },
+      'Check for new versions',
+    ],
+    'The server mods can’t be switched off': [{ 'brand:setEnabled': FULL }, 'Install server mods'],
+  },
+  accounts: {
+    'Somebody signs out in another window': [
+      ['event:state', { accounts: { accounts: [], activeId: null, active: null } }],
+      { 'accounts:list': refused('The key store is locked.') },
+      'Refresh',
+    ],
+  },
+  privacy: {
+    'An earlier preview comes late': [
+      { 'telemetry:preview': late({ enabled: true, payload: { mods: 3 } }) },
+      'Badge',
+      { 'telemetry:preview': { enabled: false, payload: { error: 7 } } },
+      'Crash',
+      5000,
+      { 'shell:command': FULL },
+      'New number…',
+      'Get a new one',
+    ],
+  },
+  advanced: {
+    'The service doesn’t answer': [
+      { 'telemetry:health': { ok: false, reachable: false, at: 0, latencyMs: null, error: null } },
+      'General',
+      'Advanced',
+    ],
+  },
+  developer: {
+    'Nothing can be done': [
+      { 'diag:clearCache': FULL, 'diag:openDevTools': FULL, 'app:relaunch': FULL },
+      'Clear the cache',
+      'Open',
+      'Restart',
+    ],
+  },
+  backup: {
+    'Files fail, and everything is reset': [
+      { 'settings:export': FULL, 'settings:import': refused('This is no file of settings.') },
+      'Export settings…',
+      'Import…',
+      'Reset all settings…',
+      'Type “reset” ← rest…',
+      'Reset all',
+      'Type “reset” ← reset',
+    ],
+  },
+}
+
 before(async () => {
   stage = await openStage()
 })
 
 after(() => stage.close())
 
-for (const { id, label } of [...SETTINGS_SECTIONS, { id: 'backup', label: 'Backup and reset' }]) {
+const OTHER_SECTIONS = [
+  { id: 'backup', label: 'Backup and reset' },
+  { id: 'shortcuts', label: 'Shortcuts' },
+]
+for (const { id, label } of [...SETTINGS_SECTIONS, ...OTHER_SECTIONS]) {
   test(`each control of “${label}” shows and changes its own setting`, () =>
     stage.plays(`pages/settings/${id}`, {
       page: 'settings',
@@ -69,5 +204,22 @@ for (const { id, label } of [...SETTINGS_SECTIONS, { id: 'backup', label: 'Backu
       within: '.settings-body',
       press: PRESSED,
       typed: TYPED,
+      stories: {
+        ...(Object.hasOwn(SETTINGS_DEFAULTS, id) && { 'Settings change elsewhere': [ELSEWHERE] }),
+        ...STORIES[id],
+      },
     }))
 }
+
+test('the search finds settings by players’ own words, and leads to them', () =>
+  stage.plays('pages/settings/search', {
+    page: 'settings',
+    state: STATE,
+    replies: REPLIES,
+    first: ['Search settings… ← ram…'],
+    within: '.settings-nav, .settings-body',
+    press: '.settings-nav__item:nth-child(4), .settings-body button:nth-child(-n + 3)',
+    stories: {
+      'A word finds nothing': ['Search settings… ← xyzzy…', 'Memory', 'Search settings… ← memory'],
+    },
+  }))
