@@ -1,6 +1,6 @@
 import { after, before, test } from 'node:test'
 import { EVENING, INSTANCES, NOW, REPLIES } from '../../evening.js'
-import { NEVER, openStage, refused, type Stage } from '../../shown.js'
+import { late, NEVER, openStage, type PushedEvent, refused, type Stage } from '../../shown.js'
 
 let stage: Stage
 
@@ -26,6 +26,13 @@ const LINK = {
   rolesSyncedAt: null,
 }
 const ACTIONS = '.hero, .work'
+const selects = (selectedId: string): PushedEvent => ['event:state', { instances: { selectedId } }]
+const install = {
+  jobId: 'install_1',
+  cancellable: true,
+  instanceId: 'kotipelto',
+  version: '1.21.11',
+} as const
 
 before(async () => {
   stage = await openStage()
@@ -34,7 +41,52 @@ before(async () => {
 after(() => stage.close())
 
 test('the home page shows and does the right things on a usual evening', () =>
-  stage.plays('pages/home/evening', { page: 'home', state: EVENING, replies: REPLIES }))
+  stage.plays('pages/home/evening', {
+    page: 'home',
+    state: EVENING,
+    replies: REPLIES,
+    stories: {
+      'A game is prepared, runs and ends': [
+        ['event:gameState', { state: 'preparing', instanceId: 'kotipelto', at: NOW }],
+        ['event:download', { type: 'progress', phase: 'verify', completed: 3, total: 40 }],
+        2000,
+        ['event:download', { type: 'progress', phase: 'download', completed: 10, total: 40 }],
+        ['event:gameState', { state: 'running', instanceId: 'kotipelto', startedAt: NOW }],
+        65_000,
+        selects('redstone'),
+        ['event:gameState', { state: 'stopped', instanceId: 'kotipelto' }],
+      ],
+      'An install fails, is cancelled and succeeds': [
+        ['event:download', { ...install, phase: 'download', files: { completed: 9, total: 40 } }],
+        9000,
+        { 'versions:cancel': { cancelled: false } },
+        'Cancel',
+        { 'versions:cancel': { cancelled: true } },
+        'Cancel',
+        ['event:download', { ...install, phase: 'cancelled' }],
+        ['event:download', { ...install, phase: 'verify', completed: 10, total: 40 }],
+        ['event:download', { ...install, phase: 'error', message: 'The disk is full.' }],
+        ['event:download', { ...install, phase: 'download', files: { completed: 20, total: 40 } }],
+        ['event:download', { ...install, phase: 'done' }],
+        7000,
+      ],
+      'It’s only known late that the instance isn’t installed': [
+        { 'versions:installed': late({ ready: false, version: '1.21.11' }) },
+        selects('empty'),
+        selects('kotipelto'),
+        { 'versions:installed': { ready: true } },
+        selects('redstone'),
+        5000,
+        { 'versions:installed': { ready: false, version: '1.21.11' } },
+        selects('kotipelto'),
+        selects('empty'),
+      ],
+      'News come for the figures and the badges': [
+        ['event:state', { stats: { todayMs: 90 * MINUTE, launches: 46, badges: [] }, badges: [] }],
+        ['event:state', { accounts: { accounts: [], activeId: null, active: null } }],
+      ],
+    },
+  }))
 
 test('a new player is greeted, and can sign in and make an instance', () =>
   stage.plays('pages/home/new', {

@@ -24,6 +24,28 @@ test('everything on an instance’s card is for this instance', () =>
     replies: REPLIES,
     press: '.page-head, .inst-card:nth-child(-n+2)',
     typed: { 'Search instances…': 'bench 1.20' },
+    stories: {
+      'A game starts and ends': [
+        ['event:gameState', { state: 'preparing', instanceId: 'kotipelto' }],
+        ['event:gameState', { state: 'running', instanceId: 'kotipelto', instanceName: 'Kotipelto' }],
+        ['event:gameState', { state: 'stopped', instanceId: 'kotipelto' }],
+      ],
+      'Nothing is found, and then everything again': ['Search instances… ← xyz…', 'Clear search'],
+      'Instances change while their page is open': [
+        'Sort by: recently played',
+        'Name',
+        [
+          'event:state',
+          {
+            instances: {
+              list: [...SORTABLE.slice(1), { ...SORTABLE[0], id: 'new', name: 'Uusi', loader: null }],
+              selectedId: 'new',
+            },
+          },
+        ],
+        ['event:settings', { java: { maxMemoryMb: 8192 } }],
+      ],
+    },
   }))
 
 test('while a game runs, it can be stopped, and no other starts', () =>

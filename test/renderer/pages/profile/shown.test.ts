@@ -93,6 +93,14 @@ test('the profile shows who plays and what they have reached, and every button d
     state: { ...as(VEIKKO), stats: EVENING.stats, badges: [] },
     replies: { ...ANSWERS, 'stats:summary': EVENING.stats },
     events: [['event:state', { accounts: as().accounts, stats: { launches: 46, badges: BADGES } }]],
+    stories: {
+      'The connection goes, and somebody else plays': [
+        ['event:net', { online: false, checkedAt: NOW }],
+        ['event:state', { accounts: as(SISKO).accounts }],
+        ['event:net', { online: true, checkedAt: NOW }],
+        ['event:state', { accounts: { accounts: [], active: null, activeId: null } }],
+      ],
+    },
   }))
 
 test('the card of an account says how long its sign-in lasts', async () => {

@@ -9,7 +9,7 @@ import type {
   TopContributor,
 } from '#app/shared/records/scan.js'
 import { EVENING, NOW, REPLIES } from '../../evening.js'
-import { NEVER, openStage, type PushedEvent, type Replies, refused, type Stage } from '../../shown.js'
+import { late, NEVER, openStage, type PushedEvent, type Replies, refused, type Stage } from '../../shown.js'
 
 const MINUTE = 60_000
 const DAY = 24 * 60 * MINUTE
@@ -255,6 +255,22 @@ test('the scanner page lists earlier scans, and every button does what it says',
     state: SECRETIVE,
     replies: ANSWERS,
     events: [scanned('reading', 'early.jar'), scanned('done', 'early.jar')],
+    stories: {
+      'Two reports are opened, and the first one comes last': [
+        { 'scan:detail thief': late({ report: THIEF }) },
+        '93.5',
+        '— torn.jar',
+        5000,
+      ],
+      'The open report is forgotten': ['— torn.jar', 'Clear…', 'Forget them'],
+      'A file is checked while somebody else’s scan ends': [
+        { 'scan:run': late({ report: HONEST }) },
+        'Choose a file',
+        scanned('reading', 'free-cape.jar'),
+        scanned('done', 'other.jar'),
+        5000,
+      ],
+    },
   }))
 
 test('a report says what a file does, how sure that is, and what to do', () =>

@@ -1,7 +1,7 @@
 import { after, before, test } from 'node:test'
 import type { DirectoryEntry, OfflinePing, OnlinePing, ServerView } from '#app/shared/records/servers.js'
 import { EVENING, NOW, REPLIES } from '../../evening.js'
-import { NEVER, openStage, type Replies, refused, type Stage } from '../../shown.js'
+import { late, NEVER, openStage, type Replies, refused, type Stage } from '../../shown.js'
 
 const MINUTE = 60_000
 const DAY = 24 * 60 * MINUTE
@@ -129,6 +129,57 @@ test('the servers page shows who is on, and every button does what it says', () 
     events: [['event:serverPing', { type: 'server', serverId: 'vaara', server: { ping: online(0, 7, 8) } }]],
     press: inPage(PRESSED),
     typed: { 'Filter your servers…': ' DARK' },
+    stories: {
+      'An earlier search answers last': [
+        { 'servers:search': late({ source: 'backend', servers: DIRECTORY.slice(2), total: 1 }) },
+        'Name or tag… ← ki…',
+        { 'servers:search': { source: 'backend', servers: DIRECTORY.slice(0, 2), total: 2 } },
+        'Name or tag… ← tu…',
+        5000,
+      ],
+      'The chosen tag isn’t among what is found next': [
+        'Creative 2',
+        { 'servers:search': { source: 'backend', servers: DIRECTORY.slice(0, 1), total: 1 } },
+        'Name or tag… ← re…',
+        { 'servers:search': { source: 'backend', servers: [], total: 0 } },
+        'Name or tag… ← xyz…',
+      ],
+      'Two addresses are pinged, and the first one answers last': [
+        { 'servers:ping': late({ adHoc }) },
+        'Server address ← kettu.example',
+        { 'servers:ping': { adHoc: { ...adHoc, host: 'susi.example', ping: OFFLINE, exists: true } } },
+        'Server address ← susi.example',
+        5000,
+      ],
+      'Servers answer, and the answers grow old': [
+        [
+          'event:serverPing',
+          {
+            type: 'all',
+            servers: [
+              { id: 'halla', ping: OFFLINE },
+              { id: 'suo', ping: online(0, 9, 250) },
+              { id: 'vaara', ping: online(5, 7, 8) },
+            ],
+          },
+        ],
+        6 * MINUTE,
+      ],
+      'Only the servers of a tag are shown, until the last one is removed': [
+        '#trade',
+        { 'servers:remove': { removed: 'tori', list: list.filter(({ id }) => id !== 'tori') } },
+        'More for Tori',
+        'Remove…',
+        'Remove',
+      ],
+      'A server moves to another address': [
+        { 'servers:update': { server: server('halla', 'Halla', { host: 'uusi.example' }), list } },
+        'Edit Halla',
+        'Address ← not an address',
+        'Address ← uusi.example',
+      ],
+      'Another instance is selected': [['event:state', { instances: { selectedId: 'redstone' } }]],
+    },
   }))
 
 test('without servers, the page says how to get some', () =>

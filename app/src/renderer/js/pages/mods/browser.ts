@@ -210,7 +210,7 @@ export async function openModBrowser(context: PageContext, options: BrowserOptio
   async function installNow(hit: CatalogueHit): Promise<readonly string[]> {
     try {
       const result = await api.mods.installProject({ projectId: hit.id, ...(instanceId && { instanceId }) })
-      tellInstalled(hit, result)
+      tellInstalled(hit, result, nextTime(instanceId))
       if (result.flagged.length > 0) options.flagged?.(result.flagged)
       void options.installed?.()
       void replaceOther(result)
@@ -277,9 +277,16 @@ function showInstalled({ node, install, hit: { title } }: Row): void {
   setLabel(install, 'Installed')
 }
 
+/** The player may have selected another instance meanwhile. */
+function nextTime(instanceId: string | undefined): string {
+  const own = instance(instanceId)
+  return !own || own === instance() ? 'next time you play' : `next time you play ${esc(own.name)}`
+}
+
 function tellInstalled(
   { title }: CatalogueHit,
   { installed, flagged, failed, duplicates, switchedOn }: ModrinthInstallResult,
+  when: string,
 ) {
   const name = esc(title)
   const [missing] = failed
@@ -293,11 +300,11 @@ function tellInstalled(
     toast.warn('Something is missing', `${name} also needs ${list}. ${esc(missing.reason)}`)
   } else if (switchedOn.length > 0) {
     const others = esc(switchedOn.join(', '))
-    announceDownload('Installed', `${name} loads next time you play. Also switched on for it: ${others}.`)
+    announceDownload('Installed', `${name} loads ${when}. Also switched on for it: ${others}.`)
   } else if (installed.length === 0 && duplicates.length > 0) toast.info('Already installed', name)
   else if (extra > 0)
     announceDownload('Installed', `${name}, with ${formatCount(extra, 'mod')} that it needs.`)
-  else announceDownload('Installed', `${name} loads next time you play.`)
+  else announceDownload('Installed', `${name} loads ${when}.`)
 }
 
 function pictureOf({ icon: address, title }: CatalogueHit): HTMLElement {

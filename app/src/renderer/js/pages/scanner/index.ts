@@ -24,6 +24,8 @@ export function mount(host: HTMLElement, context: PageContext): PageView {
   }
   let scans: readonly ScanHistoryItem[] | null = null
   let current: ScanReport | null = null
+  /** The report that the player has chosen last. An earlier one may only arrive now. */
+  let wanted = ''
   /** Name of the file that this page is scanning, until the scan has ended. */
   let scanning: string | null = null
 
@@ -128,8 +130,9 @@ export function mount(host: HTMLElement, context: PageContext): PageView {
   }
 
   async function openEntry({ id }: ScanHistoryItem): Promise<void> {
+    wanted = id
     const reply = await attempt(api.scan.detail({ id }), { title: 'Couldn’t open the report' })
-    if (!reply.ok) return
+    if (!reply.ok || wanted !== id) return
     if (reply.value.report) {
       showCurrent(reply.value.report)
       // Focus the report, since keyboard users may be far away from it in the list.
