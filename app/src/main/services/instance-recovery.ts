@@ -34,12 +34,7 @@ export interface LastGame {
 
 /** What the note about a game says. */
 export interface GameThen extends Pick<LastGame, 'mods' | 'hadWorlds'> {
-  instanceId: string
   version: string
-  /** Where it ran. */
-  folder: string
-  /** When each of its worlds was born. */
-  worlds: number[]
   startedAt: number
   /** 0 if nobody knows. */
   endedAt: number
@@ -70,9 +65,8 @@ export function noteLastGame(game: LastGame): void {
   const notes = foldersIn(paths.instances).map(({ name }) => noteOf(name))
   const before = Math.max(0, ...notes.map(changedAt))
   try {
-    const worlds = worldsIn(dirname(game.modsFolder)).map(bornAt)
     const earlier = gamesIn([readNote(path)]).filter(then => !hadMods(then, game.modsFolder))
-    const note = { ...game, worlds, startedAt: Date.now(), earlier: earlier.slice(0, FOLDERS_KEPT) }
+    const note = { ...game, startedAt: Date.now(), earlier: earlier.slice(0, FOLDERS_KEPT) }
     writeWholeSync(path, JSON.stringify(note, null, 2))
     // The clock may have been set back since the game before. The newest note still has to be that of the last one.
     const at = new Date(before + TIME_STEP_MS)
@@ -100,16 +94,6 @@ export function lastGame(modsFolder: string, ids: readonly string[]): GameThen {
   return readGame(latest)
 }
 
-/** The last games of all instances, or of these, but for those with this mods folder. The latest comes first. */
-export function gamesElsewhere(
-  modsFolder: string,
-  ids: readonly string[] = foldersIn(paths.instances).map(({ name }) => name),
-): GameThen[] {
-  return gamesIn(latestNotes(ids))
-    .filter(game => !hadMods(game, modsFolder))
-    .map(readGame)
-}
-
 /** The last games of these notes, then those that the same instances have played in other folders before. */
 function gamesIn(notes: readonly unknown[]): Record<string, unknown>[] {
   const games = listOf(notes, fieldsOf) ?? []
@@ -119,12 +103,9 @@ function gamesIn(notes: readonly unknown[]): Record<string, unknown>[] {
 
 function readGame(note: unknown): GameThen {
   return {
-    instanceId: textOf(memberOf(note, 'instance', 'id')) ?? '',
     version: textOf(memberOf(note, 'instance', 'version')) ?? '',
-    folder: dirname(textOf(memberOf(note, 'modsFolder')) ?? ''),
     mods: (listOf(memberOf(note, 'mods'), readPlayedMod) ?? []).filter(({ file }) => file !== REMOVED),
     hadWorlds: memberOf(note, 'hadWorlds') === true,
-    worlds: listOf(memberOf(note, 'worlds'), numberOf) ?? [],
     startedAt: numberOf(memberOf(note, 'startedAt')) ?? Number.POSITIVE_INFINITY,
     endedAt: numberOf(memberOf(note, 'endedAt')) ?? 0,
   }
@@ -257,7 +238,7 @@ function noteOf(id: string): string {
   return join(paths.instances, id, 'last-game.json')
 }
 
-function readPlayedMod(value: unknown): PlayedMod | undefined {
+export function readPlayedMod(value: unknown): PlayedMod | undefined {
   const { id, name, version = '', file } = fieldsOf(value) ?? {}
   return typeof id === 'string' &&
     typeof name === 'string' &&

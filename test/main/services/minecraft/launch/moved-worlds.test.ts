@@ -4,7 +4,12 @@ import { join } from 'node:path'
 import { test } from 'node:test'
 import { noteLastGame } from '#app/main/services/instance-recovery.js'
 import * as instances from '#app/main/services/instances.js'
-import { missingMods, neededMods, passOnMods } from '#app/main/services/minecraft/launch/last-mods.js'
+import {
+  missingMods,
+  neededMods,
+  noteWorlds,
+  passOnMods,
+} from '#app/main/services/minecraft/launch/last-mods.js'
 import * as mods from '#app/main/services/mods/index.js'
 import { paths } from '#app/main/services/paths.js'
 import { until } from '../../../../until.js'
@@ -12,7 +17,9 @@ import { fabricMod, startLibrary } from '../../mods/mods-folder.js'
 
 const { emptyInstance } = startLibrary()
 
-async function note(id: string): Promise<void> {
+/** As a game does. */
+async function note(id: string, inGame = () => {}): Promise<void> {
+  const start = { pid: 1, instanceId: id, versionId: '', captureFile: '', startedAt: Date.now() }
   noteLastGame({
     instance: instances.requireInstance(id),
     sharedFolder: null,
@@ -21,6 +28,8 @@ async function note(id: string): Promise<void> {
     hadWorlds: true,
     risks: {},
   })
+  inGame()
+  await noteWorlds({ ...start, folder: instances.gamePath(id) })
 }
 
 async function removeAll(id: string): Promise<void> {
@@ -54,6 +63,8 @@ test('the mods of a world are known wherever the player brings it', async () => 
   assert.deepEqual(await missing(), ['boats'], 'and renamed')
   renameSync(join(to, 'Home again'), join(to, 'Home'))
   writeFileSync(join(to, 'Home', 'level.dat'), 'played')
+  assert.deepEqual(await missing(), ['boats'], 'and played elsewhere')
+  rmSync(join(to, 'Home'), { recursive: true })
   assert.deepEqual(await missing(), [])
   renameSync(join(from, 'Town'), join(to, 'Village'))
   assert.deepEqual(await missing(), ['boats'], 'moved')
@@ -107,23 +118,28 @@ test('a folder that can’t be reached keeps no game from being noted', {
   )
 })
 
-test('nobody is asked for the mods of another instance because of a world that they have made themselves', async t => {
-  const [modded, plain] = [emptyInstance(), emptyInstance()]
-  writeFileSync(
-    join(modded.dir, 'boats.jar'),
-    fabricMod('boats', {}, { 'assets/boats/blockstates/oar.json': '{}' }),
-  )
-  const missing = async () => missingMods(plain.id, (await mods.list(plain.id)).mods).map(({ name }) => name)
-  const hour = 3_600_000
-  const now = Date.now()
-  const at = (hours: number) => t.mock.method(Date, 'now', () => now + hours * hour)
-  at(-3)
-  await note(modded.id)
-  instances.recordLaunch(modded.id, hour, now - 2 * hour)
-  const world = join(instances.gamePath(plain.id), 'saves', 'Mine')
-  mkdirSync(world, { recursive: true })
-  writeFileSync(join(world, 'level.dat'), '')
-  // A round of a search, which leaves no note.
-  instances.recordLaunch(modded.id, hour, now + 2 * hour)
-  assert.deepEqual(await missing(), [])
+test('worlds that are made or arrive during a game know their own mods', async () => {
+  const [modded, other] = [emptyInstance(), emptyInstance()]
+  const save = (id: string, name: string) => {
+    const world = join(instances.gamePath(id), 'saves', name)
+    mkdirSync(world, { recursive: true })
+    writeFileSync(join(world, 'level.dat'), name)
+    return world
+  }
+  const missing = async (id: string) => missingMods(id, (await mods.list(id)).mods).map(({ name }) => name)
+  const add = (dir: string, id: string) =>
+    writeFileSync(join(dir, `${id}.jar`), fabricMod(id, {}, { [`assets/${id}/blockstates/part.json`]: '{}' }))
+  add(modded.dir, 'boats')
+  let made = ''
+  await note(modded.id, () => {
+    made = save(modded.id, 'Made')
+  })
+  add(other.dir, 'carts')
+  await note(other.id, () => {
+    save(other.id, 'Own')
+    cpSync(made, join(instances.gamePath(other.id), 'saves', 'Brought'), { recursive: true })
+  })
+  assert.deepEqual(await missing(other.id), ['boats'])
+  await mods.remove(modded.id, 'boats.jar')
+  assert.deepEqual(await missing(modded.id), [], 'the player knows what that costs the worlds here')
 })

@@ -29,6 +29,7 @@ import type { LaunchSpec } from '../types.js'
 import { sendCrashReport } from './crash-report.js'
 import { forceEnd, runTaskkill } from './forced-end.js'
 import { GameOutput } from './game-output.js'
+import { noteWorlds } from './last-mods.js'
 import { emitLaunchEvent } from './launch-events.js'
 import { forgetGame, hasEnded, identityOf, type NotedGame, notedGame, noteGame } from './launch-notes.js'
 import { cleanLogs } from './log-cleaning.js'
@@ -426,9 +427,12 @@ async function findCrash({ instanceId, startedAt }: NotedGame): Promise<LastWord
   return report || showsCrash(tail) ? { tail, errorTail: '', file } : undefined
 }
 
-/** If the launcher exits before the logs are clean, the next one cleans them. */
+/** If the launcher exits before all of this is done, the next one does it. */
 async function tidyUp(game: NotedGame, token?: string): Promise<void> {
   const { pid, startedAt, folder = instances.gamePath(game.instanceId) } = game
+  await noteWorlds({ ...game, folder }).catch(error =>
+    log.warn(`The mods of a world could not be noted: ${messageOf(error)}`),
+  )
   await cleanLogs(folder, startedAt, token)
   forgetGame(pid)
 }

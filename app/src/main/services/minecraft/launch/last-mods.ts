@@ -3,22 +3,17 @@
  * isn't connected, because a virus scanner has taken one for malware, or because the player has brought the worlds
  * from another folder. The game would open all the same, and worlds would lose what these mods have added.
  */
-import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
 import type { ListedMod, ModLoaderId } from '../../../../shared/records/mods.js'
-import {
-  addLastMods,
-  bornAt,
-  type GameThen,
-  gamesElsewhere,
-  lastGame,
-  type PlayedMod,
-} from '../../instance-recovery.js'
+import { addLastMods, type GameThen, lastGame, type PlayedMod } from '../../instance-recovery.js'
 import { worldsIn } from '../../instance-removal.js'
 import * as instances from '../../instances.js'
 import * as mods from '../../mods/index.js'
 import { compareVersions } from '../../mods/version-ranges.js'
 import * as fabric from '../install/fabric.js'
+import type { NotedGame } from './launch-notes.js'
+import { modsOf, noteMods } from './world-mods.js'
 
 const OTHER_LOADERS: ReadonlySet<ModLoaderId> = new Set(['forge', 'neoforge', 'quilt'])
 
@@ -28,13 +23,6 @@ export interface MissingMod {
   name: string
   /** It's still there, but off. */
   isOff: boolean
-}
-
-/** A world that wasn't there when the last game started. */
-interface NewWorld {
-  bornAt: number
-  /** The content of its main file, which every game changes. Empty if that can't be read. */
-  level: string
 }
 
 /**
@@ -80,57 +68,49 @@ export function missingMods(instanceId: string, listed: readonly ListedMod[]): M
   return missingAmong(earlierMods(instanceId), listed)
 }
 
-/** Players bring worlds from one game folder to another, mostly for a new version of the game. */
+/** Those of the last game here, and of worlds that the player has brought since. */
 function earlierMods(instanceId: string): PlayedMod[] {
-  const { mods } = lastGameOf(instanceId)
-  const brought = newWorldsOf(instanceId)
-  if (brought.length === 0) return mods
-  const theirs = gamesElsewhere(instances.modsPath(instanceId)).flatMap(game => modsOf(brought, game))
-  return [...mods, ...theirs.filter(({ id }) => !mods.some(mod => mod.id === id))]
+  const players = playersOf(instanceId, instances.modsPath(instanceId))
+  const brought = worldsIn(instances.gamePath(instanceId)).flatMap(world => {
+    const { player = 0, mods = [] } = modsOf(world) ?? {}
+    return players.includes(player) ? [] : mods
+  })
+  const all = [...lastGameOf(instanceId).mods, ...brought]
+  return [...new Map(all.map(mod => [`${mod.id} ${mod.version} ${mod.file}`, mod])).values()]
 }
 
-/** Call it before an instance is removed: others may have worlds of it, and nobody else knows their mods. */
+/** Call it when a game has ended, so that its worlds keep their mods in mind wherever the player brings them. */
+export async function noteWorlds({ instanceId, startedAt, folder }: NotedGame): Promise<void> {
+  if (folder === undefined) return
+  const modsFolder = join(folder, 'mods')
+  const { mods, startedAt: notedAt } = lastGame(modsFolder, [instanceId])
+  // A round of a search for a broken mod leaves no note.
+  if (notedAt < startedAt || notedAt > Date.now()) return
+  const players = playersOf(instanceId, modsFolder)
+  const [player = 0] = players
+  for (const world of worldsIn(folder)) {
+    const before = modsOf(world)
+    const isOurs = before === undefined || players.includes(before.player)
+    if (isOurs && isDeepStrictEqual(before?.mods ?? [], mods)) continue
+    // The player may have brought it during the game, and it needs other mods.
+    if (isOurs || before.mods.every(({ id }) => mods.some(mod => mod.id === id)))
+      await noteMods(world, { player, mods })
+  }
+}
+
+/** When those instances were created that have played with this mods folder. */
+function playersOf(instanceId: string, modsFolder: string): number[] {
+  const { sharesWith } = instances.requireInstance(instanceId)
+  return [instanceId, ...sharesWith]
+    .filter(id => lastGame(modsFolder, [id]).startedAt < Number.POSITIVE_INFINITY)
+    .map(id => instances.requireInstance(id).created)
+}
+
+/** Call it before an instance is removed: others may play in the same folder, and nobody else knows its mods. */
 export function passOnMods(instanceId: string): void {
-  const remaining = instances.list().filter(({ id }) => id !== instanceId)
-  for (const { id, sharesWith } of new Map(remaining.map(other => [other.gameDir, other])).values()) {
-    const dir = instances.modsPath(id)
-    const here = sharesWith.includes(instanceId) ? lastGameOf(id).mods : []
-    const brought = newWorldsOf(id)
-    const theirs = [...here, ...gamesElsewhere(dir, [instanceId]).flatMap(game => modsOf(brought, game))]
-    const heirs = sharesWith.filter(other => other !== instanceId)
-    if (theirs.length > 0) addLastMods(dir, [id, ...heirs], theirs)
-  }
-}
-
-function newWorldsOf(instanceId: string): NewWorld[] {
-  const { worlds } = lastGameOf(instanceId)
-  return worldsIn(instances.gamePath(instanceId))
-    .filter(world => !worlds.includes(bornAt(world)))
-    .map(world => ({ bornAt: bornAt(world), level: levelOf(world) }))
-}
-
-/** The mods of a game elsewhere, if one of these worlds comes from there. */
-function modsOf(brought: readonly NewWorld[], game: GameThen): PlayedMod[] {
-  const { folder, mods, worlds, startedAt, endedAt } = game
-  if (mods.length === 0 || brought.length === 0) return []
-  const isMoved = brought.some(
-    ({ bornAt: at }) => at > 0 && (worlds.includes(at) || (at > startedAt && at < endedAt)),
-  )
-  return isMoved || haveCopy(brought, worldsIn(folder)) ? mods : []
-}
-
-/** Whether a world was copied, and neither it nor the copy has been open since. The copy may have another name. */
-function haveCopy(brought: readonly NewWorld[], others: readonly string[]): boolean {
-  const levels = new Set(brought.map(({ level }) => level))
-  return others.map(levelOf).some(level => level !== '' && levels.has(level))
-}
-
-function levelOf(world: string): string {
-  try {
-    return readFileSync(join(world, 'level.dat'), 'latin1')
-  } catch {
-    return ''
-  }
+  const [heir, ...others] = instances.requireInstance(instanceId).sharesWith
+  const { mods } = lastGameOf(instanceId)
+  if (heir !== undefined && mods.length > 0) addLastMods(instances.modsPath(heir), [heir, ...others], mods)
 }
 
 function missingAmong(earlier: readonly PlayedMod[], listed: readonly ListedMod[]): MissingMod[] {

@@ -1,0 +1,42 @@
+/**
+ * Each world has a list of the mods that it needs in its own folder. Players bring worlds to other instances and
+ * computers and give them to friends, and the game opens them there without these mods, too.
+ */
+import { readFileSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import { withoutTurns } from '../../../../shared/reading-direction.js'
+import { writeWhole } from '../../../util/files.js'
+import { listOf, memberOf, numberOf, parseJson } from '../../../util/json.js'
+import { type PlayedMod, readPlayedMod } from '../../instance-recovery.js'
+
+export interface WorldMods {
+  /** When the instance was created in which the world was played last. Those of other computers have other times. */
+  player: number
+  mods: PlayedMod[]
+}
+
+const FILE = 'needed-mods.json'
+/** The world may be a stranger's. */
+const MAX_BYTES = 1024 * 1024
+const NAME_LENGTH = 60
+
+/** Undefined if nobody has noted anything. */
+export function modsOf(world: string): WorldMods | undefined {
+  const file = join(world, FILE)
+  try {
+    if (statSync(file).size > MAX_BYTES) return undefined
+    const note = parseJson(readFileSync(file))
+    const mods = listOf(memberOf(note, 'mods'), readPlayedMod)
+    if (!mods) return undefined
+    return {
+      player: numberOf(memberOf(note, 'player')) ?? 0,
+      mods: mods.map(mod => ({ ...mod, name: withoutTurns(mod.name).slice(0, NAME_LENGTH) })),
+    }
+  } catch {
+    return undefined
+  }
+}
+
+export async function noteMods(world: string, mods: WorldMods): Promise<void> {
+  await writeWhole(join(world, FILE), JSON.stringify(mods, null, 2))
+}
