@@ -98,6 +98,12 @@ class Installation {
     this.#description = { release, signature }
   }
 
+  /** Publishes the present release for those only who want early versions. */
+  makeEarly(): void {
+    world.route(`${this.#service}/v1/releases/beta/${PLATFORM}.json`, { body: this.#description })
+    this.#description = packaged()
+  }
+
   start(dataDir?: string, checkUpdatesOnStartup = false): Promise<Launcher> {
     return startLauncher(this.options(dataDir, checkUpdatesOnStartup))
   }
@@ -200,7 +206,8 @@ describe('an installation', { concurrency: 4, skip }, () => {
     installed.useFirstStarter()
     // The player has unpacked it over a folder with other things.
     const others = join(installed.home, 'versions', '1.21', 'world')
-    mkdirSync(others, { recursive: true })
+    const outdated = join(installed.home, 'versions', '0.0.1')
+    for (const path of [others, join(outdated, 'app/dist')]) mkdirSync(path, { recursive: true })
     // With its own Node.js.
     installed.publish({ node: '99.0.0' })
     const launcher = await installed.start(undefined, true)
@@ -239,7 +246,7 @@ describe('an installation', { concurrency: 4, skip }, () => {
       assert.equal(await versionOf(launcher), NEW)
       await launcher.waitFor('document.querySelector(".page[data-settled]")')
       assert.deepEqual(installed.choice(), { current: NEW, next: null, tries: 0, trying: null, failed: null })
-      assert.ok(existsSync(others))
+      assert.deepEqual([existsSync(others), existsSync(outdated)], [true, false])
       const entry = readFileSync(menuEntry, 'utf8')
       assert.ok(entry.includes(`\nName=Blocks\nExec=nice "${installed.program}"\n`), 'as the player wants it')
       const icon = /^Icon=(.*)$/m.exec(entry)?.[1] ?? ''
@@ -351,14 +358,16 @@ describe('an installation', { concurrency: 4, skip }, () => {
   test('a launcher that was moved and renamed while it runs updates itself in its new place', async () => {
     const installed = new Installation()
     const { settings, ...options } = installed.options()
-    // Who wants early versions also gets this finished one.
+    // Who wants early versions also gets this finished one, which is newer.
+    installed.publish({ version: `${NEW}-beta.2` })
+    installed.makeEarly()
     const developer = { allowPrereleaseUpdater: true }
     const launcher = await startLauncher({ ...options, settings: { ...settings, developer } })
     try {
       const home = join(installed.folder, 'Games')
       renameSync(installed.home, home)
       renameSync(join(home, 'PeltoLauncher'), join(home, 'Pelto'))
-      await launcher.ask('updater:check', false)
+      assert.equal((await launcher.ask('updater:check', false)).update?.version, NEW)
       await launcher.ask('updater:download')
       launcher.ask('updater:install').catch(() => {})
       await launcher.restarted()

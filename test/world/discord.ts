@@ -31,12 +31,13 @@ export async function playDiscord(path: string, clientId: string): Promise<Stand
       const head = Buffer.alloc(8)
       head.writeUInt32LE(opcode, 0)
       head.writeUInt32LE(body.length, 4)
-      // Sent in two pieces, the first of which ends inside the length, because that can happen on any socket.
+      // Sent in pieces that end inside the length and inside the text, because that can happen on any socket.
       const whole = Buffer.concat([head, body])
       sent = sent.then(async () => {
-        if (socket.writable) socket.write(whole.subarray(0, 6))
-        await sleep(5)
-        if (socket.writable) socket.write(whole.subarray(6))
+        for (const piece of [whole.subarray(0, 6), whole.subarray(6, 12), whole.subarray(12)]) {
+          if (socket.writable) socket.write(piece)
+          await sleep(5)
+        }
       })
     }
     const refuse = (opcode: number, payload: object, reason: string) => {

@@ -206,6 +206,7 @@ test('a search that finds no single culprit leaves every mod as it was', async (
   assert.deepEqual(enabledIn(dir), [])
   const { outcome, suspectsServerMods } = modBisect.report(true) ?? {}
   assert.deepEqual([outcome, suspectsServerMods], ['not-mods', false])
+  assert(modBisect.hasJustSwitched(id), 'the player isn’t told that their mods have changed')
   assert.deepEqual(readdirSync(dir), before)
 
   const ours = join(dir, 'pelto-brand-1.0.0+mc1.21.4.jar')
@@ -268,6 +269,16 @@ test('if the launcher is killed while a search ends, the next one completes it, 
   assert.equal(modBisect.status()?.outcome, 'cancelled')
   assert.deepEqual(readdirSync(dir), before)
   assert.equal(readFileSync(join(dir, 'm00.jar.disabled'), 'utf8'), 'an older version')
+
+  await modBisect.start(id)
+  const aside = readdirSync(dir).find(name => name.startsWith('m01')) ?? ''
+  while (modBisect.status()?.active) modBisect.report(enabledIn(dir).includes('m01'))
+  store.flush()
+  const { run } = JSON.parse(readFileSync(paths.files.modBisect, 'utf8'))
+  writeFileSync(paths.files.modBisect, JSON.stringify({ run: { ...run, switching: true } }))
+  renameSync(join(dir, 'm01.jar.disabled'), join(dir, aside))
+  modBisect.init()
+  assert(!enabledIn(dir).includes('m01'), 'the broken mod stays off')
 })
 
 test('a round can be judged once its game has been started, even after a restart', async () => {
@@ -291,6 +302,8 @@ test('a round can be judged once its game has been started, even after a restart
 test('a search switches the mods back on if the game gets another folder', async () => {
   const { id, dir } = modsIn(3)
   await modBisect.start(id)
+  instances.update(modsIn(1).id, { gameDirOverride: join(dir, 'of another') })
+  assert.equal(modBisect.status()?.active, true)
   instances.update(id, { gameDirOverride: join(dir, 'elsewhere') })
   assert.equal(modBisect.status()?.active, false)
   assert.equal(enabledIn(dir).length, 3)
@@ -382,6 +395,7 @@ test('no mod is switched while the game is running, and an answer given meanwhil
   instances.protectRunning(() => playing)
   await assert.rejects(modBisect.start(id), /Close the game first/)
   playing = false
+  await assert.rejects(modBisect.start(modsIn(1).id), /at least two mods/)
   await instances.workIn(id, () => assert.rejects(modBisect.start(id), /something is being installed/))
   const both = await Promise.allSettled([id, modsIn(4).id].map(modBisect.start))
   assert.deepEqual(both.map(({ status }) => status).sort(), ['fulfilled', 'rejected'])
@@ -391,6 +405,7 @@ test('no mod is switched while the game is running, and an answer given meanwhil
   playing = true
   assert.throws(modBisect.cancel, /Close the game first/)
   assert.match(modBisect.report(true)?.note ?? '', /Close the game/)
+  modBisect.report()
   assert.deepEqual(enabledIn(dir), [])
   playing = false
   // The game ended normally, but the player knows that something was wrong.
@@ -404,6 +419,18 @@ test('no mod is switched while the game is running, and an answer given meanwhil
   // It worked until then, and crashed later.
   assert.equal(modBisect.report(true)?.outcome, 'not-mods')
   instances.protectRunning(() => false)
+})
+
+test('the Fabric API stays on in every round, and none is refused because of it', async () => {
+  const { id, dir } = modsIn(4)
+  const versions = ['fabric-api-1', 'fabric-api-2']
+  for (const name of versions) writeFileSync(join(dir, `${name}.jar`), fabricMod('fabric-api'))
+  const about = { type: 'fabric', version: '1', gameVersion: '1.21.11', profile: '1.21.11', at: 0 }
+  instances.update(id, { loader: { ...about, apiFile: 'fabric-api-2.jar' } })
+  await modBisect.start(id)
+  assert.deepEqual(enabledIn(dir), versions)
+  modBisect.prepareRound(id)
+  modBisect.cancel()
 })
 
 test('a round is played with its own mods, whatever the player has switched meanwhile', async () => {

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync } from 'node:fs'
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, mock, test } from 'node:test'
@@ -47,9 +47,10 @@ test('a session counts for its day, its instance and its badges', () => {
   pass(65 * MINUTE)
   const closed = stats.endSession('exited')
   assert.deepEqual([closed?.ms, closed?.instanceId], [65 * MINUTE, 'a.b'])
-  const { todayMs, totalPlaytimeMs, streak, launches, sessions, session } = stats.summary()
+  const { todayMs, totalPlaytimeMs, streak, launches, sessions, session, recentDays } = stats.summary()
   assert.deepEqual([todayMs, totalPlaytimeMs, launches, sessions.length], [65 * MINUTE, 65 * MINUTE, 1, 1])
   assert.deepEqual([streak.current, session], [1, null])
+  assert.deepEqual(recentDays, [{ day: '2026-10-24', ms: 65 * MINUTE }])
   assert.equal(stats.playtimeFor('a.b').playtimeMs, 65 * MINUTE)
   const earned = events.flatMap(event => (event.type === 'badge' ? [event.badge.id] : []))
   assert.deepEqual(earned, ['autumn', 'totalPlaytimeMs-1', 'launches-1'])
@@ -58,6 +59,23 @@ test('a session counts for its day, its instance and its badges', () => {
     earned.toSorted((one, other) => idIndex(one) - idIndex(other)),
   )
   assert.deepEqual(stats.takeUnlocks(), [])
+})
+
+test('the page of badges shows how far each one is', () => {
+  const hour = 60 * MINUTE
+  const rows: [id: string, state: string, tone: string, progress: number, remaining: number | null][] = [
+    ['totalPlaytimeMs-1', 'unlocked', 'time', 1, 0],
+    ['totalPlaytimeMs-5', 'locked', 'time', 65 / 300, 5 * hour - 65 * MINUTE],
+    ['autumn', 'unlocked', 'seasonal', 1, null],
+    ['summer', 'expired', 'seasonal', 0, null],
+    ['winter', 'upcoming', 'seasonal', 0, null],
+    ['lateSessions', 'secret', 'secret', 0, null],
+  ]
+  for (const expected of rows) {
+    const { id, state, tone, progress, remaining } =
+      stats.badgeList().find(({ id }) => id === expected[0]) ?? assert.fail(expected[0])
+    assert.deepEqual([id, state, tone, progress, remaining], expected)
+  }
 })
 
 function idIndex(id: string): number {
@@ -76,7 +94,9 @@ test('changing the clock during the game adds no time', () => {
 
 test('a game that ends immediately counts as a start, but not as play time', () => {
   const { totalPlaytimeMs, launches } = stats.summary()
+  events.length = 0
   stats.startSession('a.b')
+  assert(!events.some(({ type }) => type === 'streak'), 'each day is celebrated once')
   pass(1000)
   assert.equal(stats.endSession('signal')?.ms, 1000)
   const after = stats.summary()
@@ -89,14 +109,21 @@ test('play time from before the launcher was killed counts at the next start, wh
   stats.startSession('a.b')
   pass(5 * MINUTE)
   mock.timers.setTime(right)
-  pass(5 * MINUTE)
+  pass(4 * MINUTE)
   saveAll()
+  const { sessions, ...stored } = JSON.parse(readFileSync(paths.files.stats, 'utf8'))
+  writeFileSync(paths.files.stats, JSON.stringify({ ...stored, sessions: [null, ...sessions] }))
   const next: typeof stats = await import(`${import.meta.resolve('#app/main/services/stats/index.js')}?next`)
   next.init()
   const lastSeen = Date.now()
   mock.timers.setTime(lastSeen + 60 * MINUTE)
   const { ms, endedAt } = next.endSession('exited') ?? {}
-  assert.deepEqual([ms, endedAt], [10 * MINUTE, lastSeen])
+  assert.deepEqual([ms, endedAt], [9 * MINUTE, lastSeen])
+  assert.equal(
+    next.summary().sessions.at(-1)?.instanceId,
+    'a.b',
+    'nothing is damaged that the first page shows',
+  )
   mock.timers.setTime(lastSeen)
   stats.endSession('exited')
 })
@@ -138,9 +165,16 @@ test('this week is today and the six days before it', () => {
   const now = Date.now()
   const inDays = (days: number) => {
     mock.timers.setTime(now + days * 24 * 60 * MINUTE)
-    return stats.summary().weekMs
+    const { weekMs, daysSinceInstall } = stats.summary()
+    return [weekMs, daysSinceInstall]
   }
-  assert.deepEqual([inDays(6), inDays(7)], [weekMs, 0])
+  assert.deepEqual(
+    [inDays(6), inDays(7)],
+    [
+      [weekMs, 6],
+      [0, 7],
+    ],
+  )
   const { current, best } = stats.summary().streak
   assert.deepEqual([current, best], [0, 1], 'the most days in a row are kept after a pause')
 })
@@ -162,5 +196,13 @@ test('the latest sessions are kept, and a game that starts during another one en
   )
   const earned = events.flatMap(event => (event.type === 'badge' ? [event.badge.id] : []))
   assert.deepEqual(earned, ['autumn', 'totalPlaytimeMs-1', 'launches-1', 'longSessions', 'lateSessions'])
+  events.length = 0
+  mock.timers.setTime(new Date(2026, 10, 2, 4, 30).getTime())
+  stats.startSession('a.b')
+  pass(MINUTE)
+  assert.deepEqual(
+    stats.endSession('exited') && events.flatMap(event => (event.type === 'badge' ? [event.badge.id] : [])),
+    ['earlySessions'],
+  )
   assert.deepEqual([stats.recordPeak('mods', 12), stats.recordPeak('mods', 3)], [12, 12])
 })

@@ -162,11 +162,6 @@ export function noteKnown(): void {
   if (run) keep({ ...run, isKnown: true })
 }
 
-/** Whether a search switches the mods of this instance. */
-export function busy(instanceId: string): boolean {
-  return activeRun()?.instanceId === instanceId
-}
-
 /** Whether a change in the mods folder of this instance may come from a search. */
 export function hasJustSwitched(instanceId: string): boolean {
   const run = storedRun()

@@ -165,9 +165,13 @@ describe('a running game', () => {
     instances.update(id, { loader })
     process.env._JAVA_OPTIONS = '-Xmx64m'
     process.env.JAVA_TOOL_OPTIONS = '-Xmx65m'
+    const { LC_ALL } = process.env
+    process.env.LC_ALL = 'C'
     const start = await startGame(describeStart())
     delete process.env._JAVA_OPTIONS
     delete process.env.JAVA_TOOL_OPTIONS
+    if (LC_ALL === undefined) delete process.env.LC_ALL
+    else process.env.LC_ALL = LC_ALL
     const status = launch.status()
     assert.ok(status.running)
     assert.deepEqual([status.pid, status.instanceName, status.versionId], [start.pid, 'Test', '1.21.11'])
@@ -176,6 +180,11 @@ describe('a running game', () => {
     const { manifest, jvm } = await howStarted(folder)
     assert.equal(manifest, id)
     assert.ok(!jvm.join().includes('-Xmx6'), 'the memory is the one from the settings')
+    if (process.platform === 'linux') {
+      const environment = readFileSync(`/proc/${start.pid}/environ`, 'utf8').split('\0')
+      assert.ok(environment.includes('LC_ALL=C.UTF-8'), 'it can open files with umlauts')
+    }
+    assert.deepEqual((await logs.read(instances.create().id)).lines, [], 'no other instance shows its log')
     await assert.rejects(launch.launch({ instanceId: id }), /already running/)
     await assert.rejects(instances.remove(id), /is running/)
 
@@ -287,8 +296,9 @@ describe('a running game', () => {
       const spec = describeStart()
       assert.ok(spec.javaResolution.java)
       spec.javaResolution.java.path = path
-      await startGame(spec)
+      const { pid } = await startGame(spec)
       await howStarted(folder)
+      process.kill(-pid, 0)
       launch.kill()
       const { crashed, signal } = await ending()
       assert.deepEqual([crashed, signal === 'SIGKILL'], [false, false])

@@ -68,7 +68,8 @@ test('a game goes on without its launcher, and the next one finds it and cleans 
   await until(() => !existsSync(paths.files.launches))
   assert.deepEqual(launch.status(), { running: false })
   assert.doesNotMatch(readFileSync(written, 'utf8'), /secret/)
-  assert.equal(instances.get(id)?.launchCount, 1)
+  const { launchCount, playtimeMs = 0 } = instances.get(id) ?? {}
+  assert.deepEqual([launchCount, playtimeMs > 0], [1, true])
 })
 
 test('the next launcher knows from its logs whether a left game has crashed', async () => {
