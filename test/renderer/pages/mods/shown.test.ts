@@ -39,6 +39,7 @@ const MODS = [
     size: 2_300_000,
     modified: NOW - 5 * HOUR,
     addsContent: true,
+    icon: '/assets/pelto_smp_icon.png',
   }),
   mod('swift.jar.disabled', 'Swift', { version: '0.9', authors: ['Oona'], description: 'Draws faster.' }),
   mod('farsight.jar', 'Farsight', {
@@ -56,6 +57,7 @@ const MODS = [
     error: 'The file ends too early.',
     mcVersions: [],
     loader: 'unknown',
+    icon: '/assets/gone.png',
   }),
 ]
 const STATS: ModStats = {
@@ -76,6 +78,16 @@ const LIST = {
   mods: MODS,
   stats: STATS,
   missing: false,
+}
+/** Lantern is off. */
+const OFF_LIST = {
+  ...LIST,
+  mods: MODS.map((mod, index) =>
+    index === 0
+      ? { ...mod, id: 'lantern.jar.disabled', fileName: 'lantern.jar.disabled', enabled: false }
+      : mod,
+  ),
+  stats: { ...STATS, files: 'c', enabled: 2, disabled: 3 },
 }
 const switched = (id: string) => ({ id, changed: true, stats: STATS })
 
@@ -189,6 +201,33 @@ test('the mods page shows and does the right things with mods of all kinds', () 
         { 'mods:setEnabled': switched('lantern.jar') },
         5000,
       ],
+      'A list that was read before a switch arrives after it': [
+        { 'mods:refresh': late(LIST) },
+        'Refresh',
+        { 'mods:refresh': OFF_LIST },
+        'Lantern',
+        5000,
+      ],
+      'A mod is removed while it is being switched': [
+        { 'mods:setEnabled': late(switched('lantern.jar.disabled')), 'mods:refresh': OFF_LIST },
+        'Lantern',
+        'More for Lantern',
+        'Remove…',
+        5000,
+        'Remove',
+      ],
+      'A mod is there twice': [
+        {
+          'mods:refresh': {
+            ...LIST,
+            mods: [...MODS.slice(0, 1), mod('lantern.jar.disabled', 'Lantern', { version: '2.3' })],
+            stats: { ...STATS, files: 'b', count: 2 },
+          },
+        },
+        'Refresh',
+        'Lantern',
+      ],
+      'Nothing is found, and then everything again': ['Off', 'Search mods… ← xyz…', 'Show all mods'],
       'A flagged mod is switched on again': [
         'Farsight',
         { 'mods:setEnabled': switched('farsight.jar') },
