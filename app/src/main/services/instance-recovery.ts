@@ -12,7 +12,7 @@ import { messageOf } from '../util/errors.js'
 import { writeWholeSync } from '../util/files.js'
 import { fieldsOf, listOf, memberOf, numberOf, parseJson, textOf } from '../util/json.js'
 import { logger } from '../util/logger.js'
-import { asString, type NbtTag, parse, TAG } from '../util/nbt.js'
+import { asString, type NbtCompound, type NbtTag, parse, TAG } from '../util/nbt.js'
 import { isHarmless } from '../util/objects.js'
 import { worldsIn } from './instance-removal.js'
 import { compareVersions } from './mods/version-ranges.js'
@@ -301,14 +301,23 @@ function versionOfWorlds(game: string): string | undefined {
 
 /** The game version that saved this world last. Worlds from before 1.9 don't say. */
 export function versionOfWorld(world: string): string | undefined {
-  const file = join(world, 'level.dat')
+  let tag: NbtTag | undefined = levelOf(world)
+  for (const name of ['Data', 'Version', 'Name'])
+    tag = tag?.type === TAG.COMPOUND ? tag.value.get(name) : undefined
+  return asString(tag)
+}
+
+/** Whether a world was last open with Forge or NeoForge, which list their mods in it. */
+export function isForged(world: string): boolean {
+  const level = levelOf(world)?.value
+  return level !== undefined && (level.has('fml') || level.has('FML'))
+}
+
+/** The main file of a world; undefined if it can't be read. */
+function levelOf(world: string): NbtCompound | undefined {
   try {
-    let tag: NbtTag | undefined = parse(
-      gunzipSync(readFileSync(file), { maxOutputLength: MAX_LEVEL_BYTES }),
-    ).root
-    for (const name of ['Data', 'Version', 'Name'])
-      tag = tag?.type === TAG.COMPOUND ? tag.value.get(name) : undefined
-    return asString(tag)
+    const file = readFileSync(join(world, 'level.dat'))
+    return parse(gunzipSync(file, { maxOutputLength: MAX_LEVEL_BYTES })).root
   } catch {
     return undefined
   }

@@ -468,13 +468,13 @@ describe('Play', () => {
     await assert.rejects(play(), { code: 'E_WORLDS' }, 'their worlds have boats again')
   })
 
-  it('opens no version that destroys newer worlds without a question', async () => {
+  it('opens no worlds of newer versions or other loaders without a question if that destroys them', async () => {
     serverMods.disable()
     const { id } = instances.create({ name: 'Way back', version: '1.8.9' })
-    const save = (name: string, members: [string, nbt.NbtTag][]) => {
+    const save = (name: string, members: [string, nbt.NbtTag][], more: [string, nbt.NbtTag][] = []) => {
       const world = join(instances.gamePath(id), 'saves', name)
-      fs.mkdirSync(world)
-      const root = nbt.compound([['Data', nbt.compound(members)]])
+      fs.mkdirSync(world, { recursive: true })
+      const root = nbt.compound([['Data', nbt.compound(members)], ...more])
       writeFileSync(join(world, 'level.dat'), gzipSync(nbt.write({ root })))
     }
     save('Old', [['LevelName', nbt.string('Old')]])
@@ -489,6 +489,14 @@ describe('Play', () => {
     save('Newer', [['Version', nbt.compound([['Name', nbt.string('26.2')]])]])
     await assert.rejects(launch.launch({ instanceId: id }), { code: 'E_WORLDS', message: /“Newer”/ })
     instances.update(id, { version: '1.16.5' })
+    await launch.launch({ instanceId: id })
+    await stop()
+    save('Forged', [], [['fml', nbt.compound()]])
+    await assert.rejects(launch.launch({ instanceId: id }), {
+      code: 'E_WORLDS',
+      message: /Forge .* “Forged”/,
+    })
+    save('Forged', [])
     await launch.launch({ instanceId: id })
     await stop()
   })

@@ -5,7 +5,7 @@ import { FAILURES } from '../../../../shared/failures.js'
 import type { LaunchRequest } from '../../../../shared/records/launch.js'
 import type { ListedMod } from '../../../../shared/records/mods.js'
 import { CodedError } from '../../../util/errors.js'
-import { bornAt, knowsGame, versionOfWorld } from '../../instance-recovery.js'
+import { bornAt, isForged, knowsGame, versionOfWorld } from '../../instance-recovery.js'
 import { worldsIn } from '../../instance-removal.js'
 import * as instances from '../../instances.js'
 import * as modBisect from '../../mod-bisect.js'
@@ -145,7 +145,8 @@ async function modRisk(instanceId: string, { searchRound }: LaunchRequest): Prom
   const ignored = unused.filter(({ blocked }) => !blocked).map(({ displayName }) => displayName)
   // A search has asked about those that it has switched off.
   const off = modBisect.searchAround(instanceId) ? [] : namesOf(true).filter(name => !banned.includes(name))
-  if (gone.length + off.length + unused.length === 0) return false
+  const forged = searchRound ? [] : forgedWorlds(instanceId)
+  if (gone.length + off.length + unused.length + forged.length === 0) return false
   const reasons = [
     gone.length > 0 &&
       `Mods that your worlds were played with are gone or were never in ${instances.modsPath(instanceId)}: ${someOf(gone)}. Install them first. If they’re on another drive, connect it. A virus scanner may also have removed them.`,
@@ -155,6 +156,7 @@ async function modRisk(instanceId: string, { searchRound }: LaunchRequest): Prom
       `The launcher keeps these mods off, because they aren’t allowed on the servers: ${someOf(banned)}. Remove them if none of your worlds needs them.`,
     ignored.length > 0 &&
       `These mods aren’t made for Fabric, so they won’t be in the game: ${someOf(ignored)}. Switch them off if none of your worlds needs them.`,
+    forged.length > 0 && `Forge has saved worlds here: ${someOf(forged)}. Its mods can’t be in this game.`,
     'Without these mods, your worlds lose everything that they have added.',
   ]
   return {
@@ -162,6 +164,7 @@ async function modRisk(instanceId: string, { searchRound }: LaunchRequest): Prom
     ...stakeOf('mods', instanceId, [
       ...gone,
       ...off,
+      ...forged.map(name => `Forge ${name}`),
       ...unused.map(({ fileName, size }) => `${fileName} ${size}`),
     ]),
   }
@@ -207,6 +210,15 @@ function unusedMods(instanceId: string, listed: readonly ListedMod[]): ListedMod
   return listed
     .filter(mod => mod.addsContent && (mod.blocked || ignored.includes(mod)))
     .filter(({ modId }) => !modId || !loaded.includes(modId))
+}
+
+/** The names of worlds that the player has brought from a launcher with another loader. */
+function forgedWorlds(instanceId: string): string[] {
+  const instance = instances.requireInstance(instanceId)
+  if (fabric.plan(instance).foreign) return []
+  return worldsIn(instance.gameDir)
+    .filter(isForged)
+    .map(world => `“${basename(world)}”`)
 }
 
 /** Java and the loader can take minutes to install, and the player may choose another version meanwhile. */
