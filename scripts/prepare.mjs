@@ -31,6 +31,7 @@ const USED_BY_TESTS = [
   'main/page/toasts',
   'main/page/window',
   'main/services/mod-bisect',
+  'main/util/http/client',
 ]
 const PAGE_FILES = /\.(html|css|json|svg)$/
 

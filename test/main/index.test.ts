@@ -1,5 +1,14 @@
 import assert from 'node:assert/strict'
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import {
+  chownSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, describe, test } from 'node:test'
@@ -135,12 +144,13 @@ describe('a start', { concurrency: 4 }, () => {
     })
 
     test('a restart asked for by the page saves everything and comes back', async () => {
-      await launcher.ask('settings:patch', { appearance: { theme: 'dusk' } })
+      await launcher.ask('settings:patch', { appearance: { theme: 'dusk' }, general: { startPage: 'mods' } })
       // The program may exit before its reply arrives.
       await launcher.ask('app:relaunch').catch(() => {})
       assert.equal((await launcher.ended).code, 0)
       await launcher.restarted()
-      assert.equal((await launcher.ask('settings:getAll')).settings.appearance.theme, 'dusk')
+      const { settings, shell } = await launcher.ask('shell:state')
+      assert.deepEqual([settings.appearance.theme, shell.page], ['dusk', 'mods'])
     })
 
     test('starting the launcher while it is still saving on exit opens it again', async () => {
@@ -169,6 +179,18 @@ describe('a start', { concurrency: 4 }, () => {
     assert.equal(code, 1)
     assert.match(dialogs[0]?.text ?? '', /can’t write to its data folder .*occupied/)
     assert.doesNotMatch(dialogs[0]?.text ?? '', /launcher\.log/, 'there is no log to look into')
+  })
+
+  test('started with sudo, it only says so, and leaves no files that the player can’t open', {
+    skip: process.getuid?.() !== 0 && 'needs the rights of root',
+  }, async () => {
+    const home = join(folder, 'player')
+    mkdirSync(home)
+    chownSync(home, 1000, 1000)
+    const { code, dialogs } = await runLauncher({ dataDir: join(home, 'data') })
+    assert.equal(code, 1)
+    assert.match(dialogs[0]?.text ?? '', /Start it again without sudo/)
+    assert.deepEqual(readdirSync(home), [])
   })
 
   test("if the browser can't start, a message says why and what helps", async () => {

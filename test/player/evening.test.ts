@@ -183,6 +183,7 @@ test('what happens while the window is closed is told once there is one again', 
   await launcher.reads('.toast', 'The game has crashed', LIMIT_MS)
 
   writeFileSync(join(game, 'mods', 'lamp.jar'), jar({}))
+  await until(() => launcher?.told('event:toast').some(({ title }) => title === 'Mods folder changed'))
   await launcher.ask('instances:update', 'pelto-smp', { loader: null })
   for (const place of ['versions', 'libraries']) remove(join(dataDir, place))
   world.route('https://meta.fabricmc.net/v2/versions/loader/26.2', { status: 503, delayMs: 5000 })

@@ -123,7 +123,7 @@ test('a game that has outlived its launcher is watched, and the window stays ope
   const logs = join(dataDir, 'instances', 'pelto-smp', 'game', 'logs')
   mkdirSync(logs, { recursive: true })
   const game = leaveGame(t, join(logs, 'out.log'))
-  await start({ ...SETUP_DONE, minecraft: { closeLauncherOnLaunch: true } })
+  await start({ ...SETUP_DONE, minecraft: { closeLauncherOnLaunch: true, showGameLog: false } })
   await launcher.waitFor(`pelto.invoke('play:status').then(({ running }) => running)`)
   await launcher.ask('logs:liveStart')
   const told = () => JSON.stringify(launcher.told('event:gameLog'))

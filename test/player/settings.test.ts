@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { type Launcher, runLauncher, startLauncher } from '../launcher.js'
+import { findProcesses } from '../processes.js'
 import { remove } from '../remove.js'
 import { startWorld } from '../world/file-server.js'
 import { howStarted, order } from '../world/stand-in-game/game.js'
@@ -253,6 +254,10 @@ test('every control of every section changes a setting, and shows the same after
   await launcher.stop()
 
   const next = await start('all', admin)
+  // For players with a broken graphics card. Only Linux shows how a program was started.
+  const isWithoutCard = (command: string) =>
+    command.includes(next.dataDir) && /--disable-gpu(?![\w-])/.test(command)
+  if (process.platform === 'linux') assert(findProcesses(isWithoutCard).length > 0)
   assert.deepEqual((await next.ask('settings:getAll')).settings, changed.settings)
   for (const section of sections) {
     const look = await read(next, section)

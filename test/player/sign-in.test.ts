@@ -19,6 +19,8 @@ import { playWholeGame } from '../world/whole-game.js'
 
 const LIMIT_MS = 60_000
 const PLAY = '.play__button[data-state="idle"]:not([data-busy="true"])'
+/** What the launcher is being told when the computer falls asleep. */
+const SLEEPING = 'https://api.modrinth.com/v2/asleep'
 const COPIED = 'meet me at the frozen lake'
 
 const folder = mkdtempSync(join(tmpdir(), 'pelto-sign-in-'))
@@ -248,7 +250,13 @@ test('if no sign-in page can be shown, the player signs in with a code, even whi
   await launcher.run(({ windows }) => windows.all()[0]?.restore())
   await launcher.waitFor(`!document.querySelector('.modal')`)
 
-  // The sign-in runs out while the computer sleeps.
+  // While the computer sleeps, the sign-in runs out, and the connections die.
+  world.route(SLEEPING, [{ breaks: { how: 'stall' } }, {}])
+  const answered = launcher.run(async ({ application }, address) => {
+    const { send } = await import(`${application.applicationFolder()}/dist/program/main-util-http-client.js`)
+    return (await send(address, { headers: {} })).statusCode
+  }, SLEEPING)
+  await until(() => world.count(SLEEPING) > 0)
   const renewals = () => world.count(MS_OAUTH.entra.token)
   const before = renewals()
   await launcher.run(() => {
@@ -256,6 +264,7 @@ test('if no sign-in page can be shown, the player signs in with a code, even whi
     Date.now = () => now() + 2 * 86_400_000
   })
   await until(() => renewals() > before)
+  assert.equal(await Promise.race([answered, sleep(LIMIT_MS, 'nothing', { ref: false })]), 200)
   await playAs(sam)
 })
 

@@ -75,34 +75,70 @@ test('the player reads it if the launcher can’t start with the computer', asyn
 test('messages say what has happened, and their buttons lead to where it can be changed', async () => {
   const flag = { label: 'Wurst' }
   const run = { instanceId: 'old', note: 'It’s Ghosts.', culprit: { label: 'Ghosts' } }
+  const mod = { name: 'w.jar', flag }
+  const user = { username: 'anna' }
+  // A message that may come while nobody looks stays until the player has closed it.
   const cases: [name: string, event: object, said: RegExp, leadsTo?: string][] = [
-    ['showKill', { instanceId: 'own' }, /^Another program closed the game/],
+    [
+      'showCrash',
+      { instanceId: 'old', captureFile: 'out.log' },
+      /^The game has crashed: Old closed unexpectedly/,
+      'stays crash:analyse old out.log',
+    ],
+    ['showFailedStart', { instanceId: 'old', error: 'No room.' }, /^Old didn’t start: No room\./, 'stays'],
+    [
+      'warnOfFlag',
+      ['', { ...mod, blocked: true }],
+      /^Wurst stays switched off: w\.jar isn’t allowed/,
+      'stays flagged-mod',
+    ],
+    [
+      'warnOfFlag',
+      ['', { ...mod, blocked: false }],
+      /^Wurst was recognised: .*ask before/,
+      'stays flagged-mod',
+    ],
+    [
+      'showReplacedApi',
+      { instanceId: 'old', gameVersion: '26.2', old: 'api-1.jar', installed: 'api-2.jar' },
+      /api-1\.jar isn’t known to be made for 26\.2, so Old now has api-2\.jar/,
+      'stays',
+    ],
+    ['celebrate', { type: 'streak', streak: { current: 2 } }, /^2 days in a row/],
+    ['celebrate', { type: 'badge', badge: { label: 'Rooted', blurb: 'A year.' } }, /^Rooted: A year\./],
+    ['showDiscordLink', { type: 'link', status: 'linked', user }, /^Discord is linked: anna is linked/],
+    ['showKill', { instanceId: 'own' }, /^Another program closed the game/, 'stays'],
     [
       'showKill',
       { instanceId: 'own', outOfMemory: true },
       /^Your system closed the game: .*ran out of memory.*under Settings › Java/,
-      'open:settings java',
+      'stays open:settings java',
     ],
-    ['showKill', { instanceId: 'old', outOfMemory: true }, /maximum of this instance/, 'open:instances old'],
+    [
+      'showKill',
+      { instanceId: 'old', outOfMemory: true },
+      /maximum of this instance/,
+      'stays open:instances old',
+    ],
     [
       'showModChange',
       { type: 'flagged', instanceId: 'old', flag, name: 'w.jar.disabled', replaces: 'w.jar' },
       /^Wurst was switched off: w\.jar isn’t allowed .* mods folder of Old, as w\.jar\.disabled/,
-      'open:mods old',
+      'stays open:mods old',
     ],
     ['showModChange', { type: 'changed', instanceId: 'old', count: 1 }, /^Mods folder changed: 1 mod in Old/],
     [
       'showServerMods',
       { type: 'switched-off', reason: 'They broke.' },
       /^The server mods are off: They broke/,
-      'open:settings launcher',
+      'stays open:settings launcher',
     ],
     ['showReplacedJava', { reason: 'Too old.' }, /Too old/, 'open:settings java'],
     [
       'showSearchResult',
       { type: 'ended', outcome: 'culprit', run },
       /^Found: Ghosts: It’s Ghosts/,
-      'open:mods old',
+      'stays open:mods old',
     ],
     [
       'showSearchResult',
@@ -117,27 +153,33 @@ test('messages say what has happened, and their buttons lead to where it can be 
       'warnOfOldSignIn',
       { id: 'a', name: 'Anna', error: 'Refused.' },
       /^Anna’s sign-in couldn’t be renewed: Refused\. The game starts all the same/,
-      'open:profile',
+      'stays open:profile',
     ],
   ]
-  for (const [name, event, said, leadsTo] of cases) {
-    const before = launcher.told('event:toast').length
-    await launcher.run(
+  const show = (name: string, event: object) =>
+    launcher.run(
       async ({ application }, [name, event]) => {
         const toasts = await import(`${application.applicationFolder()}/dist/program/main-page-toasts.js`)
-        toasts[name](event)
+        toasts[name](...[event].flat())
       },
       [name, event] as const,
     )
-    const { actions = [] } = await until(() =>
+  for (const [name, event, said, leadsTo] of cases) {
+    const before = launcher.told('event:toast').length
+    await show(name, event)
+    const { actions = [], sticky } = await until(() =>
       launcher
         .told('event:toast')
         .slice(before)
         .find(({ title, message }) => said.test(`${title}: ${message}`)),
     )
-    const [{ id, instance, payload } = Object()] = [actions].flat()
-    assert.equal([id, instance?.id, payload?.section].filter(Boolean).join(' '), leadsTo ?? '')
+    const [{ id, instance, payload, file } = Object()] = [actions].flat()
+    const offered = [sticky && 'stays', id, instance?.id, payload?.section, file]
+    assert.equal(offered.filter(Boolean).join(' '), leadsTo ?? '', name)
   }
+  await ask('settings:patch', { notifications: { badgeUnlocks: false } })
+  await show('celebrate', { type: 'badge', badge: { label: 'Unwanted' } })
+  assert.doesNotMatch(toasts().join(), /Unwanted/)
 })
 
 test('the page gets the facts about the launcher and the list of requests', async () => {

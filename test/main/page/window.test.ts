@@ -176,7 +176,16 @@ test('a launcher that was closed to the background a moment ago opens its window
     while (!windows.all()[0]?.isVisible()) await new Promise(resolve => setTimeout(resolve, 20))
   })
   await launcher.waitFor('!globalThis.before && peltoBoot.done')
-  await launcher.ask('settings:patch', { general: { closeToTray: false } })
+  await launcher.ask('settings:patch', { general: { closeToTray: false, minimizeToTray: true } })
+  await launcher.run(async ({ application, windows }) => {
+    const page = await import(`${application.applicationFolder()}/dist/program/main-page-window.js`)
+    windows.all()[0]?.minimise()
+    while (windows.all().length > 0) await new Promise(resolve => setTimeout(resolve, 20))
+    page.showOrReopen()
+    while (!windows.all()[0]?.isVisible()) await new Promise(resolve => setTimeout(resolve, 20))
+  })
+  await launcher.waitFor('peltoBoot.done')
+  await launcher.ask('settings:patch', { general: { minimizeToTray: false } })
 })
 
 test('a window that closes for a game comes back if that fails, and may be closed again meanwhile', async () => {
@@ -294,11 +303,32 @@ describe('with a browser that can’t draw the window', {
   })
 
   test('at later starts, only the other browser is tried, and the window opens where it was left', async () => {
-    await own.run(({ windows }, bounds) => windows.all()[0]?.setBounds(bounds), place)
+    await own.run(({ windows }, bounds) => {
+      windows.all()[0]?.setBounds(bounds)
+      windows.all()[0]?.maximise()
+    }, place)
     await own.stop()
     own = await startLauncher(options)
     assert.equal(readFileSync(join(programs, 'starts'), 'utf8'), 'started\n')
-    assert.deepEqual(await bounds(), place)
+    const wasMaximised = await own.run(({ windows }) => {
+      const window = windows.all()[0]
+      const answer = window?.isMaximised()
+      window?.unmaximise()
+      return answer
+    })
+    assert.deepEqual([wasMaximised, await bounds()], [true, place])
+  })
+
+  test('a window that closed for a game comes back when that ends', async () => {
+    await own.ask('settings:patch', { minecraft: { closeLauncherOnLaunch: true } })
+    await own.run(async ({ application, windows }) => {
+      const page = await import(`${application.applicationFolder()}/dist/program/main-page-window.js`)
+      for (const state of ['starting', 'running']) page.hideDuringGame({ state })
+      while (windows.all().length > 0) await new Promise(resolve => setTimeout(resolve, 20))
+      page.hideDuringGame({ state: 'stopped' })
+      while (!windows.all()[0]?.isVisible()) await new Promise(resolve => setTimeout(resolve, 20))
+    })
+    await own.waitFor('peltoBoot.done')
   })
 
   test('the close button ends the launcher', async () => {

@@ -45,7 +45,8 @@ export async function showCrash(
   title = 'The game has crashed',
 ): Promise<void> {
   const { instanceId, captureFile } = crash
-  const analysis = await logs.analyse(instanceId, captureFile, { hasCrashed: true }).catch(() => undefined)
+  const found = await logs.analyse(instanceId, captureFile, { hasCrashed: true }).catch(() => undefined)
+  const analysis = found?.empty ? undefined : found
   const name = instances.get(instanceId)?.name ?? 'The game'
   send('event:toast', {
     kind: 'error',

@@ -182,7 +182,6 @@ export function showOrReopen(): void {
     loadPage()
     return
   }
-  if (current.isMinimised()) current.restore()
   current.show()
   current.focus()
 }
@@ -351,7 +350,6 @@ async function askToClose(window: DesktopWindow): Promise<void> {
     hooks?.leave()
     return
   }
-  if (window.isMinimised()) window.restore()
   window.focus()
   send('event:closing', {})
 }

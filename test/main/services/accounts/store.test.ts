@@ -118,6 +118,25 @@ test('a launch gets the token, and the file on disk does not show it', async () 
   assert.deepEqual([accounts.list(), accounts.get('a')], before, 'the next start has the same players')
 })
 
+test('a player who left the system’s password store locked is asked again when a game needs it', async t => {
+  const none = { available: () => false, encrypt: (text: string) => text, decrypt: (text: string) => text }
+  t.after(() => SecureStore.register('os-protected', none))
+  let isOpen = true
+  SecureStore.register('os-protected', {
+    ...none,
+    available: () => isOpen,
+    unlock: async ({ again = false } = {}) => {
+      isOpen ||= again
+    },
+  })
+  upsertAccount(signedIn('a'))
+  saveAll()
+  isOpen = false
+  init().load()
+  assert.equal(accounts.get('a')?.accessToken, '')
+  assert.equal((await accounts.accessTokenFor()).token, 'game-token-a')
+})
+
 test('an account whose secrets are lost has to sign in again from the start on', () => {
   upsertAccount(signedIn('a', { accessToken: '', refreshToken: null }))
   upsertAccount(signedIn('b', { accessToken: '' }))
