@@ -508,11 +508,11 @@ describe('Play', () => {
     const { id: old } = instances.create({ name: 'Fights', version: '1.8.9' })
     const gameDirOverride = instances.gamePath(current)
     instances.update(old, { gameDirOverride })
-    const save = (name: string) => {
+    const save = (name: string, version = '1.21.11') => {
       const folder = join(gameDirOverride, 'saves', name)
       fs.mkdirSync(folder)
-      const version = nbt.compound([['Name', nbt.string('1.21.11')]])
-      const root = nbt.compound([['Data', nbt.compound([['Version', version]])]])
+      const noted = nbt.compound([['Name', nbt.string(version)]])
+      const root = nbt.compound([['Data', nbt.compound(version ? [['Version', noted]] : [])]])
       writeFileSync(join(folder, 'level.dat'), gzipSync(nbt.write({ root })))
     }
     const play = async (instanceId: string, request: LaunchRequest = {}, inGame = () => {}) => {
@@ -522,6 +522,8 @@ describe('Play', () => {
     }
     save('Home')
     writeFileSync(join(gameDirOverride, 'mods', 'boats.jar'), boatsOf('1'))
+    await assert.rejects(play(old), { code: 'E_WORLDS', message: /“Home”(?!.* your mods)/ })
+    save('Old', '')
     await assert.rejects(play(old), { code: 'E_WORLDS', message: /“Home”.* without your mods/ })
     await play(old, { risksWorlds: true, risksForGood: true })
     await play(current)

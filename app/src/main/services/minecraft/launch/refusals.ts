@@ -79,11 +79,12 @@ export async function refuseRisks(
   withoutLoader: string | null,
 ): Promise<string[]> {
   const { instanceId } = game
+  const newer = newerWorlds(game)
   const risks = [
     folderRisk(instanceId),
-    versionRisk(game),
+    newer.length > 0 && versionRisk(game, newer),
     await modRisk(instanceId, request),
-    withoutLoader !== null && loaderRisk(instanceId, withoutLoader),
+    withoutLoader !== null && loaderRisk(instanceId, withoutLoader, newer),
   ]
   return refuseUnknown(
     instanceId,
@@ -114,15 +115,16 @@ function folderRisk(instanceId: string): Risk | false {
   }
 }
 
-/** Later versions ask the player themselves before they open a newer world. */
-function versionRisk({
-  instanceId,
-  versionId,
-  version,
-}: Pick<LaunchSpec, 'instanceId' | 'versionId' | 'version'>): Risk | false {
-  if (!(Date.parse(version.gameReleaseTime ?? '') < FIRST_CAREFUL_GAME)) return false
-  const newer = worldsIn(instances.gamePath(instanceId)).filter(world => versionOfWorld(world))
-  if (newer.length === 0) return false
+/** Worlds of which this version would leave nothing. Later ones ask the player themselves before they open such a world. */
+function newerWorlds({ instanceId, version }: Pick<LaunchSpec, 'instanceId' | 'version'>): string[] {
+  if (!(Date.parse(version.gameReleaseTime ?? '') < FIRST_CAREFUL_GAME)) return []
+  return worldsIn(instances.gamePath(instanceId)).filter(world => versionOfWorld(world))
+}
+
+function versionRisk(
+  { instanceId, versionId, version }: Pick<LaunchSpec, 'instanceId' | 'versionId' | 'version'>,
+  newer: readonly string[],
+): Risk {
   const names = someOf(newer.map(world => `“${basename(world)}”`))
   return {
     reason: `Newer versions have saved worlds here: ${names}. If you open one in ${versionId}, everything in it is lost. Choose a newer version for them.`,
@@ -171,11 +173,12 @@ async function modRisk(instanceId: string, { searchRound }: LaunchRequest): Prom
 }
 
 /** The launcher will never get these mods into the game, so the player decides. */
-function loaderRisk(instanceId: string, reason: string): Risk | false {
-  if (!fabric.hasOwnMods(instanceId) || worldsIn(instances.gamePath(instanceId)).length === 0) return false
+function loaderRisk(instanceId: string, reason: string, newer: readonly string[]): Risk | false {
+  const worlds = worldsIn(instances.gamePath(instanceId)).filter(world => !newer.includes(world))
+  if (!fabric.hasOwnMods(instanceId) || worlds.length === 0) return false
   return {
     reason: `${reason} The game runs without your mods, and your worlds lose everything that these have added.`,
-    ...stakeOf('loader', instanceId, [instances.requireInstance(instanceId).version]),
+    ...stakeOf('loader', instanceId, [instances.requireInstance(instanceId).version], worlds),
   }
 }
 
@@ -184,7 +187,7 @@ function stakeOf(
   kind: RiskKind,
   instanceId: string,
   things: readonly string[],
-  worlds = worldsIn(instances.gamePath(instanceId)),
+  worlds: readonly string[] = worldsIn(instances.gamePath(instanceId)),
 ): Pick<Risk, 'stake' | 'made'> {
   const { startedAt, endedAt, version } = lastGameOf(instanceId)
   // What another version has made, this one may destroy.
