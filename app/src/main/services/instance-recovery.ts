@@ -12,7 +12,7 @@ import { messageOf } from '../util/errors.js'
 import { writeWholeSync } from '../util/files.js'
 import { fieldsOf, listOf, memberOf, numberOf, parseJson, textOf } from '../util/json.js'
 import { logger } from '../util/logger.js'
-import { asString, type NbtCompound, type NbtTag, parse, TAG } from '../util/nbt.js'
+import { asString, type NbtTag, parse, TAG } from '../util/nbt.js'
 import { isHarmless } from '../util/objects.js'
 import { worldsIn } from './instance-removal.js'
 import { compareVersions } from './mods/version-ranges.js'
@@ -55,6 +55,13 @@ const REMOVED = ''
 const FOLDERS_KEPT = 5
 /** Real files have some kilobytes, but players also download worlds. */
 const MAX_LEVEL_BYTES = 64 * 1024 * 1024
+/**
+ * The beginnings of the list of mods that Forge and NeoForge keep in each world. Players can have hundreds of worlds, and
+ * to parse them all would take seconds.
+ */
+const FORGE_MARKS = ['fml', 'FML'].map(name =>
+  Buffer.from([TAG.COMPOUND, 0, name.length, ...Buffer.from(name)]),
+)
 /** Some disks store times in steps of this length. */
 const TIME_STEP_MS = 2000
 
@@ -301,26 +308,28 @@ function versionOfWorlds(game: string): string | undefined {
 
 /** The game version that saved this world last. Worlds from before 1.9 don't say. */
 export function versionOfWorld(world: string): string | undefined {
-  let tag: NbtTag | undefined = levelOf(world)
-  for (const name of ['Data', 'Version', 'Name'])
-    tag = tag?.type === TAG.COMPOUND ? tag.value.get(name) : undefined
-  return asString(tag)
-}
-
-/** Whether a world was last open with Forge or NeoForge, which list their mods in it. */
-export function isForged(world: string): boolean {
-  const level = levelOf(world)?.value
-  return level !== undefined && (level.has('fml') || level.has('FML'))
-}
-
-/** The main file of a world; undefined if it can't be read. */
-function levelOf(world: string): NbtCompound | undefined {
   try {
-    const file = readFileSync(join(world, 'level.dat'))
-    return parse(gunzipSync(file, { maxOutputLength: MAX_LEVEL_BYTES })).root
+    let tag: NbtTag | undefined = parse(levelOf(world)).root
+    for (const name of ['Data', 'Version', 'Name'])
+      tag = tag?.type === TAG.COMPOUND ? tag.value.get(name) : undefined
+    return asString(tag)
   } catch {
     return undefined
   }
+}
+
+/** Whether a world was last open with Forge or NeoForge. */
+export function isForged(world: string): boolean {
+  try {
+    const level = levelOf(world)
+    return FORGE_MARKS.some(mark => level.includes(mark))
+  } catch {
+    return false
+  }
+}
+
+function levelOf(world: string): Buffer {
+  return gunzipSync(readFileSync(join(world, 'level.dat')), { maxOutputLength: MAX_LEVEL_BYTES })
 }
 
 function newestFirst(files: readonly string[]): string[] {

@@ -5,7 +5,7 @@ import { CodedError } from '../../../util/errors.js'
 import { lastRisks } from '../../instance-recovery.js'
 import * as instances from '../../instances.js'
 
-export type RiskKind = 'folder' | 'version' | 'mods' | 'loader'
+export type RiskKind = 'folder' | 'version' | 'mods' | 'forge' | 'loader'
 
 export interface Risk {
   /** For the player. */

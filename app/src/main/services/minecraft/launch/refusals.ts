@@ -84,6 +84,8 @@ export async function refuseRisks(
     folderRisk(instanceId),
     newer.length > 0 && versionRisk(game, newer),
     await modRisk(instanceId, request),
+    // A search for a broken mod has already said that its games are for new worlds.
+    !request.searchRound && forgeRisk(instanceId),
     withoutLoader !== null && loaderRisk(instanceId, withoutLoader, newer),
   ]
   return refuseUnknown(
@@ -125,9 +127,8 @@ function versionRisk(
   { instanceId, versionId, version }: Pick<LaunchSpec, 'instanceId' | 'versionId' | 'version'>,
   newer: readonly string[],
 ): Risk {
-  const names = someOf(newer.map(world => `“${basename(world)}”`))
   return {
-    reason: `Newer versions have saved worlds here: ${names}. If you open one in ${versionId}, everything in it is lost. Choose a newer version for them.`,
+    reason: `Newer versions have saved worlds here: ${worldNames(newer)}. If you open one in ${versionId}, everything in it is lost. Choose a newer version for them.`,
     ...stakeOf('version', instanceId, [version.chain[0] ?? versionId], newer),
   }
 }
@@ -147,8 +148,7 @@ async function modRisk(instanceId: string, { searchRound }: LaunchRequest): Prom
   const ignored = unused.filter(({ blocked }) => !blocked).map(({ displayName }) => displayName)
   // A search has asked about those that it has switched off.
   const off = modBisect.searchAround(instanceId) ? [] : namesOf(true).filter(name => !banned.includes(name))
-  const forged = searchRound ? [] : forgedWorlds(instanceId)
-  if (gone.length + off.length + unused.length + forged.length === 0) return false
+  if (gone.length + off.length + unused.length === 0) return false
   const reasons = [
     gone.length > 0 &&
       `Mods that your worlds were played with are gone or were never in ${instances.modsPath(instanceId)}: ${someOf(gone)}. Install them first. If they’re on another drive, connect it. A virus scanner may also have removed them.`,
@@ -158,7 +158,6 @@ async function modRisk(instanceId: string, { searchRound }: LaunchRequest): Prom
       `The launcher keeps these mods off, because they aren’t allowed on the servers: ${someOf(banned)}. Remove them if none of your worlds needs them.`,
     ignored.length > 0 &&
       `These mods aren’t made for Fabric, so they won’t be in the game: ${someOf(ignored)}. Switch them off if none of your worlds needs them.`,
-    forged.length > 0 && `Forge has saved worlds here: ${someOf(forged)}. Its mods can’t be in this game.`,
     'Without these mods, your worlds lose everything that they have added.',
   ]
   return {
@@ -166,9 +165,20 @@ async function modRisk(instanceId: string, { searchRound }: LaunchRequest): Prom
     ...stakeOf('mods', instanceId, [
       ...gone,
       ...off,
-      ...forged.map(name => `Forge ${name}`),
       ...unused.map(({ fileName, size }) => `${fileName} ${size}`),
     ]),
+  }
+}
+
+/** Players bring their worlds from launchers with other loaders. */
+function forgeRisk(instanceId: string): Risk | false {
+  const instance = instances.requireInstance(instanceId)
+  if (fabric.plan(instance).foreign) return false
+  const worlds = worldsIn(instance.gameDir).filter(isForged)
+  if (worlds.length === 0) return false
+  return {
+    reason: `Forge has saved worlds here: ${worldNames(worlds)}. Its mods can’t be in this game, and these worlds lose everything that they have added.`,
+    ...stakeOf('forge', instanceId, [], worlds),
   }
 }
 
@@ -190,8 +200,9 @@ function stakeOf(
   worlds: readonly string[] = worldsIn(instances.gamePath(instanceId)),
 ): Pick<Risk, 'stake' | 'made'> {
   const { startedAt, endedAt, version } = lastGameOf(instanceId)
-  // What another version has made, this one may destroy.
-  const isKnown = kind === 'mods' || version === instances.requireInstance(instanceId).version
+  // No game makes a world from which it takes everything. What another version has made can have mods.
+  const isKnown =
+    kind === 'mods' || (kind === 'loader' && version === instances.requireInstance(instanceId).version)
   const ages = worlds.map(world => {
     const at = bornAt(world)
     const part = partOf(kind, `${basename(world)} ${at}`)
@@ -215,18 +226,13 @@ function unusedMods(instanceId: string, listed: readonly ListedMod[]): ListedMod
     .filter(({ modId }) => !modId || !loaded.includes(modId))
 }
 
-/** The names of worlds that the player has brought from a launcher with another loader. */
-function forgedWorlds(instanceId: string): string[] {
-  const instance = instances.requireInstance(instanceId)
-  if (fabric.plan(instance).foreign) return []
-  return worldsIn(instance.gameDir)
-    .filter(isForged)
-    .map(world => `“${basename(world)}”`)
-}
-
 /** Java and the loader can take minutes to install, and the player may choose another version meanwhile. */
 export function refuseOtherVersion({ instance: { id, version } }: Pick<PreparedLaunch, 'instance'>): void {
   if (instances.get(id)?.version !== version) throw new Error(fabric.OTHER_VERSION)
+}
+
+function worldNames(worlds: readonly string[]): string {
+  return someOf(worlds.map(world => `“${basename(world)}”`))
 }
 
 function someOf(names: readonly string[]): string {
