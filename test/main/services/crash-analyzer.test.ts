@@ -19,6 +19,9 @@ describe('the crash analyser', () => {
     const applied = (config: string) =>
       `org.spongepowered.asm.mixin.throwables.MixinApplyError: Mixin [${config}] from phase [DEFAULT] in config [sounds.mixins.json] FAILED during APPLY`
     const inTick = trace(NPE, ['com.mossy.minimap.Radar.scan', 'net.wolfpack.Pack.tick'])
+    const missesFile = trace('java.io.FileNotFoundException: lantern:glow.json: File not found', [
+      'com.lantern.Glow.on',
+    ])
     const cases: [string, string, string[]][] = [
       [
         'a report with the mod on top',
@@ -87,6 +90,16 @@ describe('the crash analyser', () => {
         'a mod that misses its files, in a report that breaks off before it lists who has failed',
         `${CRASH_BANNER}\nDescription: Rendering overlay\n\n${trace('java.io.FileNotFoundException: lantern:glow.json: File not found', ['com.lantern.Glow.on', 'TRANSFORMER/minecraft@1.21.1/net.minecraft.client.Minecraft.run'])}`,
         [],
+      ],
+      [
+        'a mod that misses its files, after the loader has left out those of all mods',
+        `${crashReport('Rendering overlay', missesFile, '\tPacks: vanilla')}\tModLauncher: 11.0.4`,
+        [],
+      ],
+      [
+        'a mod that misses its files, although those of mods are there',
+        `${crashReport('Rendering overlay', missesFile, '\tPacks: vanilla, mod_resources')}\tModLauncher: 11.0.4`,
+        ['lantern'],
       ],
       [
         'a mod that failed first, told only in the log',
@@ -401,6 +414,15 @@ ${crashReport('x', 'java.lang.IllegalStateException: Failed to load registries d
     ]
     const crashed = { hasCrashed: true }
     for (const [text, id] of cases) assert.equal(analyse(text, [], crashed).signature, id, text)
+    const latest = [mod('newest', 'Newest', { modified: Date.now() })]
+    const leadToNoMod = cases.filter(([text]) => analyse(text, latest, crashed).suspects.length === 0)
+    assert.deepEqual(
+      leadToNoMod.flatMap(([, id]) => id ?? []),
+      [
+        ...['insufficient-memory', 'graphics-driver', 'file-locked', 'lost-connection', 'shader-error'],
+        'jvm-start-failure',
+      ],
+    )
     assert.equal(new Set(RULES.map(({ id }) => id)).size, 16)
     const { alsoMatched } = analyse(
       cases
@@ -571,7 +593,9 @@ ${line('FATAL', 'Failed to complete lifecycle event COMMON_SETUP, 1 errors found
     const unanswered = `${line('ERROR', 'Failed to request the public key')}\n${trace('com.mojang.authlib.exceptions.AuthenticationException: Oh')}`
     const survived = `${line('ERROR', 'Encountered an unexpected exception', 'Server thread')}
 ${trace(NPE, ['com.lantern.Glow.on'])}\n${line('INFO', 'Starting integrated minecraft server version 1.20.1')}`
-    for (const ending of [line('INFO', 'Saving chunks'), harmless, unanswered, survived]) {
+    const longAgo = `${line('ERROR', 'Error executing task')}\n${trace(NPE, ['com.lantern.Glow.on'])}
+${Array(9).fill(line('INFO', 'Saving chunks')).join('\n')}`
+    for (const ending of [line('INFO', 'Saving chunks'), harmless, unanswered, survived, longAgo]) {
       const { signature, suspects, evidence } = analyse(gameLog(ending), MODS, { hasCrashed: true })
       assert.deepEqual([signature, suspects, evidence], [null, [], []])
     }

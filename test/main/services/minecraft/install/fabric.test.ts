@@ -146,6 +146,15 @@ test('a build of the API mod that the player has chosen stays, and returns with 
   assert.deepEqual(told, [])
   assert.equal((await fabric.installFabric(id, { gameVersion: '1.20.4' })).api, chosen)
   assert.deepEqual(readdirSync(mods), [chosen])
+
+  const off = instances.create().id
+  writeFileSync(join(instances.modsPath(off), `${chosen}.disabled`), jar({ 'fabric.mod.json': '{}' }))
+  await fabric.installFabric(off, { gameVersion: '1.20.4' })
+  assert.deepEqual(
+    readdirSync(instances.modsPath(off)),
+    [chosen],
+    'it isn’t there twice once all mods are on',
+  )
 })
 
 test('a build that the catalogue doesn’t know is replaced, but not without a word', async () => {

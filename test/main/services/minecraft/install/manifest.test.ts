@@ -46,7 +46,8 @@ test('the list of versions is requested every five minutes at most, and download
     ],
   )
   mock.timers.tick(4 * MINUTE)
-  assert.equal((await manifest.listVersions()).cached, true)
+  const second = await manifest.listVersions()
+  assert.deepEqual([second.cached, second.stale], [true, false])
   assert.equal(world.count(MANIFEST_URL), 1)
 
   const forced = await manifest.listVersions(true)

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { spawnSync } from 'node:child_process'
+import { execFile, spawnSync } from 'node:child_process'
 import {
   copyFileSync,
   existsSync,
@@ -13,6 +13,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { fileURLToPath } from 'node:url'
+import { promisify } from 'node:util'
 import * as serverMods from '#app/main/services/brand-mods/index.js'
 import * as instances from '#app/main/services/instances.js'
 import { lastGameEnded, startGame } from '#app/main/services/minecraft/launch/game-process.js'
@@ -23,6 +24,7 @@ import * as stats from '#app/main/services/stats/index.js'
 import { saveAll } from '#app/main/services/store-file.js'
 import { isRunning } from '#app/main/util/files.js'
 import { removeOnceClosed } from '../../../../remove.js'
+import { unixOnly } from '../../../../unix-only.js'
 import { until } from '../../../../until.js'
 import { specFor } from './spec.js'
 
@@ -36,12 +38,26 @@ after(async () => {
   await removeOnceClosed(root)
 })
 
+const leavingLauncher = fileURLToPath(new URL('leaving-launcher.js', import.meta.url))
+const noSignals = unixOnly('needs signals')
+/** The process of a game that hangs while it saves its world. Begun here, because it gets time for that. */
+const hanging = noSignals ? undefined : quitWithHangingGame()
+
+async function quitWithHangingGame(): Promise<number> {
+  const game = `process.on('SIGTERM', () => {}); setInterval(() => {}, 60_000); fs.mkdirSync('saves/Home', { recursive: true })
+    for (const name of ['level.dat', 'session.lock']) fs.writeFileSync('saves/Home/' + name, '')`
+  const args = [leavingLauncher, join(root, 'hanging'), java, '-e', game]
+  const { stdout } = await promisify(execFile)(process.execPath, args, {
+    env: { ...process.env, HANGS: '1' },
+  })
+  return Number(stdout)
+}
+
 /** Starts a game in a launcher that exits without it, and then most of this one. Returns the game's instance. */
 function findLeft(game: string): { id: string; gameDir: string } {
   const data = join(root, 'data')
   saveAll()
-  const leave = fileURLToPath(new URL('leaving-launcher.js', import.meta.url))
-  const args = [leave, data, java, '-e', game]
+  const args = [leavingLauncher, data, java, '-e', game]
   const { status, stderr } = spawnSync(process.execPath, args, { encoding: 'utf8' })
   assert.equal(status, 0, stderr)
   settings.init(data)
@@ -111,6 +127,13 @@ test('a crash while no launcher is running is told by the next one', async () =>
   })
   await until(() => crash)
   assert.deepEqual(crash, { instanceId: id, captureFile: join(gameDir, 'logs', 'latest.log') })
+})
+
+test('a game that hangs while its launcher quits is ended later', { skip: noSignals }, async t => {
+  const pid = await hanging
+  assert.ok(pid)
+  t.after(() => isRunning(pid) && process.kill(pid, 'SIGKILL'))
+  await until(() => !isRunning(pid))
 })
 
 const skip = process.platform !== 'win32' && 'Only Windows ends programs with such codes'
