@@ -82,6 +82,8 @@ async function hears(text: string): Promise<void> {
 
 test('a new player gets to a running game without a mouse, and hears what happens', async () => {
   await focusIsOn('Continue button')
+  // Tab mustn't reach the page behind the first steps.
+  assert.equal(await launcher.evaluate(`document.getElementById('shell').inert`), true)
   await launcher.press('Enter')
   await hears('Servers know you by your account')
   await focusIsOn('Sign in with Microsoft button')

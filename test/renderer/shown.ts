@@ -5,7 +5,8 @@
  * 1. A test file opens one stage and plays a scene for each state of the page that matters:
  *    `test('…', () => stage.plays('pages/home/evening', { page: 'home', state: EVENING, replies: REPLIES }))`.
  * 2. The outline is in `test/renderer/pages/home/evening.txt`, followed by what happens when each control is pressed in
- *    a fresh window: what is sent to the back end, what appears (+) and disappears (-), which page opens.
+ *    a fresh window: what is sent to the back end, what appears (+) and disappears (-), which page opens, and where the
+ *    focus is if it hasn't stayed.
  * 3. After a wanted change, `npm test -- --record home` writes these files anew. Read the difference before you commit
  *    it: it is what players will see.
  * 4. Replies: a value, `refused('…')` or `NEVER`. Requests without one get an empty record. Events follow once the page
@@ -102,7 +103,7 @@ declare global {
     /**
      * Presses the controls of these names. From now on, `restore` returns to what is visible then, with these messages.
      */
-    begin(first: readonly string[], messages: readonly PushedEvent[]): Promise<void>
+    begin(first: readonly string[], messages: readonly PushedEvent[], within: string): Promise<void>
     /** Returns false if that takes a new window. */
     restore(): Promise<boolean>
     view(): Promise<View>
@@ -157,6 +158,7 @@ async function open(page: TestPage, scene: Scene): Promise<{ outline: string[]; 
       await stage.begin(
         first,
         events.filter(([channel]) => channel === 'event:toast'),
+        within,
       )
       return { outline: reading.outline(within), sent: stage.sent.splice(0) }
     },
@@ -249,8 +251,17 @@ function effect(before: View, view: View, sent: readonly string[], earlier?: Vie
   const done = isOther && !earlier ? sent.slice(0, leaves) : [...sent]
   if (placeOf(view) !== placeOf(before)) done.push(`→ ${placeOf(view)}`)
   const { lines } = earlier ?? (placeOf(view) === placeOf(before) ? before : view)
-  const changes = difference([...lines, ...before.layers], [...view.lines, ...view.layers])
+  if (placeOf(view) === placeOf(before) && view.focus !== before.focus && view.focus) done.push(view.focus)
+  const changes = changesIn([...lines, ...before.layers], [...view.lines, ...view.layers])
   return { done, news: withoutParts(changes) }
+}
+
+/** Only what appears with the focus says so. */
+function changesIn(before: readonly string[], after: readonly string[]): string[] {
+  const plain = (line: string) => line.replace(' has the focus', '')
+  const known = new Set(before.map(plain))
+  const now = after.map(line => (known.has(plain(line)) ? plain(line) : line))
+  return difference(before.map(plain), now)
 }
 
 /** What is gone is gone with all its parts, and nobody expects a menu to stay. */
@@ -279,6 +290,8 @@ interface View {
   lines: string[]
   /** Everything that may cover the page. */
   layers: string[]
+  /** Where on the page the focus is, if it has neither stayed nor returned to what was pressed before. */
+  focus: string
 }
 
 /** Runs in the page. Presses one control. */
@@ -355,6 +368,7 @@ function playBackEnd(replies: Readonly<Record<string, unknown>>): void {
       terminate() {}
     },
   })
+  Object.assign(OscillatorNode.prototype, { start: () => sent.push('a note sounds'), stop() {} })
   navigator.clipboard.writeText = async text => void sent.push(`copies “${text}”`)
   // Nothing moves, so that a page rests as soon as it has answered.
   const still = new CSSStyleSheet()
@@ -417,7 +431,24 @@ function giveHands(): void {
     element.dispatchEvent(new Event('input', { bubbles: true }))
   }
   const leaveFocus = () => document.activeElement instanceof HTMLElement && document.activeElement.blur()
-  const act = async ({ element, action }: Control, text?: string) => {
+  /** What was pressed since the page was at rest. Some of it may have been drawn anew. */
+  let pressed: Pick<Control, 'element' | 'name'>[] = []
+  /** Part of the window that is neither the page nor above it, if the scene is about one. */
+  let beside = ''
+  const placeOfFocus = () => {
+    const focused = document.activeElement
+    if (!focused || focused === document.body) return pressed.length > 0 ? 'nothing has the focus' : ''
+    const control = reading.controls('body').find(({ element }) => element === focused)
+    const isKnown = pressed.some(({ element, name }) => element === focused || name === control?.name)
+    if (isKnown || focused.matches('.page')) return ''
+    return `the focus is on “${control?.name ?? focused.textContent.trim().slice(0, 40)}”`
+  }
+  const act = async ({ element, action, name }: Control, text?: string) => {
+    pressed.push({ element, name })
+    // As a mouse does. Outside of all controls, the page gets it.
+    element
+      .closest<HTMLElement>('button, a[href], input, textarea, [tabindex]')
+      ?.focus({ preventScroll: true })
     if (action === 'right-click') {
       element.dispatchEvent(
         new MouseEvent('contextmenu', { bubbles: true, cancelable: true, clientX: 99, clientY: 99 }),
@@ -467,6 +498,7 @@ function giveHands(): void {
   }
   /** Returns the name of the first control that isn't there. */
   const pressFirst = async () => {
+    pressed = []
     for (const name of first) {
       globalThis.stage.sent.splice(0)
       if (!(await use(name))) return name
@@ -477,7 +509,9 @@ function giveHands(): void {
   const stage = {
     act,
     live,
-    async begin(names: readonly string[], toasts: readonly PushedEvent[]) {
+    async begin(names: readonly string[], toasts: readonly PushedEvent[], within: string) {
+      const part = document.querySelector(within)
+      beside = part && !part.closest(`${PAGE}, #toasts, ${LAYERS}`) ? within : ''
       const { store, router } = await launcher()
       leaveFocus()
       const { id, params } = router.current() ?? { id: 'home', params: {} }
@@ -498,6 +532,7 @@ function giveHands(): void {
       for (const [channel, payload] of messages) globalThis.stage.push(channel, payload)
       await time.pass(messages.length > 0 ? 1000 : 0)
       if (!rest) return false
+      pressed = []
       const { state, page, outline, time: before } = rest
       const isAtRest = () => {
         leaveFocus()
@@ -524,11 +559,17 @@ function giveHands(): void {
     async view() {
       const { router } = await launcher()
       const { id = '', params = {} } = router.current() ?? {}
+      const focus = placeOfFocus()
+      const withoutFocus = (line: string) => line.replace(' has the focus', '')
       return {
         page: id,
         params: Object.keys(params).length > 0 ? JSON.stringify(params) : '',
-        lines: reading.outline(PAGE),
-        layers: reading.outline(`#toasts, ${LAYERS}`),
+        lines: reading.outline(PAGE).map(withoutFocus),
+        layers: [
+          ...reading.outline(`#toasts, ${LAYERS}`).map(line => (focus ? line : withoutFocus(line))),
+          ...(beside ? reading.outline(beside).map(withoutFocus) : []),
+        ],
+        focus: document.activeElement?.closest(LAYERS) ? '' : focus,
       }
     },
   }

@@ -32,6 +32,14 @@ test('the window opens on the home page without errors, and returns to its page 
   )
 })
 
+test('a player who comes back the next day sees the play time of that day', async () => {
+  await launcher.evaluate(`import('/page.js').then(({ patch }) => {
+    patch({ stats: { todayMs: 7 } })
+    window.dispatchEvent(new Event('focus'))
+  })`)
+  await launcher.waitFor(`import('/page.js').then(({ store }) => store.state.stats.todayMs === 0)`)
+})
+
 test('a page that was left is no longer at work', async () => {
   const left = await launcher.evaluate(`(async () => {
     const { router, store } = await import('/page.js')

@@ -15,6 +15,14 @@ before(async () => {
   page = await openPage()
   await page.run(layers => {
     document.body.insertAdjacentHTML('afterbegin', layers)
+    // Without steady frames, a busy computer would go without the weather.
+    const { requestAnimationFrame } = window
+    let time = 0
+    window.requestAnimationFrame = draw =>
+      requestAnimationFrame(() => {
+        time += 38
+        draw(time)
+      })
   }, LAYERS)
 })
 
@@ -100,8 +108,14 @@ test('a start knows from the one before whether there is a graphics card', async
   assert.equal(forbidden, false, 'the browser may store nothing')
 })
 
-test('the weather pauses under a dialog, continues when the player is active, and stops if it is switched off', async () => {
+test('the weather pauses under a dialog and behind other windows, continues when the player is active, and stops if nobody wants it', async () => {
   await page.run(async () => {
+    // The player's system can ask for less movement while the launcher runs.
+    const { matchMedia } = window
+    window.matchMedia = query => {
+      const list = matchMedia(query)
+      return query.includes('reduced-motion') ? Object.assign(window, { stillness: list }).stillness : list
+    }
     const { store } = await import('#app/renderer/js/app/state.js')
     store.patch({ settings: { performance: { animationQuality: 'high' } } })
     const { mount } = await import('#app/renderer/js/components/ambient/index.js')
@@ -112,16 +126,55 @@ test('the weather pauses under a dialog, continues when the player is active, an
   await page.until('#ambient[data-moving=false]')
   await page.run(() => {
     document.getElementById('modalLayer')?.replaceChildren()
-    // The computer that runs this may be busy.
-    delete document.documentElement.dataset.graphics
   })
   await page.point('#stage')
   await page.until('#ambient[data-moving=true]')
+  await page.run(() => {
+    document.hasFocus = () => false
+  })
+  await page.until(':root[data-ambient=on] #ambient[data-moving=false]')
+
+  const moving = await page.run(async () => {
+    const ambient = document.getElementById('ambient')
+    document.hasFocus = () => true
+    const after = (target: EventTarget, type: string, change: object) => {
+      for (const [name, value] of Object.entries(change))
+        Object.defineProperty(target, name, { value, configurable: true })
+      target.dispatchEvent(new Event(type))
+      return ambient?.dataset.moving
+    }
+    const stillness: EventTarget = Reflect.get(window, 'stillness')
+    return [
+      after(window, 'focus', {}),
+      after(document, 'visibilitychange', { hidden: true }),
+      after(document, 'visibilitychange', { hidden: false }),
+      after(stillness, 'change', { matches: true }),
+      after(stillness, 'change', { matches: false }),
+    ]
+  })
+  assert.deepEqual(moving, ['true', 'false', 'true', 'false', 'true'])
   await page.run(async () => {
     const { store } = await import('#app/renderer/js/app/state.js')
     store.patch({ settings: { performance: { lowMemoryMode: true } } })
   })
   await page.until(':root[data-ambient=off] #ambient[data-moving=false]')
+})
+
+test('sparkles follow the pointer while it moves, but only if the player wants them', async () => {
+  const move = (cursorTrail: boolean) =>
+    page.run(async cursorTrail => {
+      const { store } = await import('#app/renderer/js/app/state.js')
+      store.patch({ settings: { appearance: { cursorTrail }, performance: { lowMemoryMode: false } } })
+      window.dispatchEvent(new PointerEvent('pointermove'))
+      return document.querySelector<HTMLElement>('.cursor-trail')?.dataset.running
+    }, cursorTrail)
+  await page.run(async () => {
+    const { mount } = await import('#app/renderer/js/components/cursor-trail.js')
+    mount()
+  })
+  assert.equal(await move(true), 'true')
+  await page.until('.cursor-trail[data-running=false]')
+  assert.equal(await move(false), 'false')
 })
 
 test('the wallpaper only changes to pictures that load, and to the latest of several', async () => {

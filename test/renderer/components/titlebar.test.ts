@@ -135,7 +135,7 @@ test('notifications are counted until the tray has been opened, and shown once',
   assert.deepEqual(await text('.notification-tray__text > div'), ['<i>Tonight</i>'])
   // The player can see them already.
   assert.equal(await unread(), '')
-  await page.point('.winbtn--hub', 'click')
+  await page.point('#stage', 'click')
   assert.deepEqual(await text('.notification-tray'), [])
 
   await push([{ id: 'c', title: 'Third' }])

@@ -111,6 +111,20 @@ test('Tab stays inside the dialog, and closing it returns the focus', async () =
   assert.deepEqual(visited, ['Leave', '', 'Stay', 'Leave', 'Stay', ''])
   await page.press('Escape')
   assert.equal(await focused(), 'Open')
+
+  await page.run(async () => {
+    const modal = await import('#app/renderer/js/core/modal.js')
+    void modal.open({ actions: [{ label: 'Next', onClick: dialog => dialog.close('close') }] })
+    document.querySelector<HTMLElement>('.modal:not([inert]) .modal__foot button')?.focus()
+    void modal.open({ confirmLabel: 'Upper' })
+  })
+  await page.drawn()
+  await page.run(() =>
+    document.querySelector<HTMLElement>('.modal:not([inert]) .modal__foot button')?.click(),
+  )
+  assert.equal(await focused(), 'Upper', 'the lower dialog has closed')
+  await page.press('Enter')
+  assert.equal(await focused(), 'Open')
 })
 
 test('a dangerous dialog runs its action once, after the right word was typed, and reports a failure', async () => {
@@ -151,7 +165,7 @@ test('a dangerous dialog runs its action once, after the right word was typed, a
   })
 })
 
-test('an action that fails after its dialog was closed is still reported', async () => {
+test('what an action has done after its dialog was closed still counts, and its failure is reported', async () => {
   const reported = await page.run(async () => {
     const modal = await import('#app/renderer/js/core/modal.js')
     let fail = (_: Error) => {}
@@ -164,9 +178,21 @@ test('an action that fails after its dialog was closed is still reported', async
     document.querySelector<HTMLElement>('.modal .btn--danger')?.click()
     modal.closeAll()
     fail(new Error('The folder is in use.'))
-    return [await answer, document.querySelector('.toast__message')?.textContent]
+    const answers = [await answer, document.querySelector('.toast__message')?.textContent]
+    let finish = (_: string) => {}
+    const created = modal.open({
+      confirmLabel: 'Create',
+      onConfirm: () =>
+        new Promise<string>(resolve => {
+          finish = resolve
+        }),
+    })
+    document.querySelector<HTMLElement>('.modal:not([inert]) .btn--primary')?.click()
+    modal.closeAll()
+    finish('a new instance')
+    return [...answers, await created]
   })
-  assert.deepEqual(reported, [false, 'The folder is in use.'])
+  assert.deepEqual(reported, [false, 'The folder is in use.', 'a new instance'])
 })
 
 test('what is being deleted can’t be kept any more, and another page’s opening answers no question', async () => {
@@ -250,7 +276,7 @@ test('a menu stays inside the window and never runs a disabled item', async () =
   await page.press('Shift+Tab')
   await page.press('Enter')
   assert.equal(await page.run(() => document.title), '')
-  await page.press('Tab')
+  await page.press('ArrowDown')
   await page.press('Enter')
   assert.equal(await page.run(() => document.title), 'Play, focus on Open')
 })
@@ -266,7 +292,9 @@ test('the button that opens a menu also closes it, but not with a double click',
     assert.equal(await page.run(() => document.querySelectorAll('.menu').length), open)
   }
   const left = await page.run(() => {
-    document.getElementById('opener')?.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 2 }))
+    // The menu may have opened under the pointer.
+    for (const target of document.querySelectorAll('#opener, .menu__item'))
+      target.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 2 }))
     return document.querySelectorAll('.menu').length
   })
   assert.equal(left, 1)
@@ -289,6 +317,8 @@ test('a menu opens at its button, and closes if that moves away, but not if only
       return menu.isOpen()
     }
     const turn = (target: Element) => target.dispatchEvent(new WheelEvent('wheel', { bubbles: true }))
+    const press = (target: Element) =>
+      target.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))
     const scroll = () => document.body.dispatchEvent(new Event('scroll'))
     const { left, right } = anchor.getBoundingClientRect()
     const ended = open('end')
@@ -303,6 +333,8 @@ test('a menu opens at its button, and closes if that moves away, but not if only
       places: [open().offsetLeft - Math.round(left), end],
       wheelInMenu: staysOpen(node => turn(node)),
       wheelOnPage: staysOpen(() => turn(document.body)),
+      pressInMenu: staysOpen(node => press(node)),
+      pressOnPage: staysOpen(() => press(document.body)),
       otherList: staysOpen(scroll),
       itsOwnList: staysOpen(() => {
         anchor.style.marginTop = '90px'
@@ -315,6 +347,8 @@ test('a menu opens at its button, and closes if that moves away, but not if only
     places: [0, 0],
     wheelInMenu: true,
     wheelOnPage: false,
+    pressInMenu: true,
+    pressOnPage: false,
     otherList: true,
     itsOwnList: false,
     clicks: 1,
@@ -333,6 +367,10 @@ test('a tip appears even if the pointer slips off for a moment, never renders ma
   assert.deepEqual(await tips(), [])
 
   await page.point('body')
+  for (const key of ['Shift+Tab', 'Tab']) await page.press(key)
+  await page.until('.tooltip')
+  assert.deepEqual(await tips(), ['Opens <b>mods</b>'], 'players without a mouse can read it, too')
+
   await page.point('#opener')
   await page.run(() => document.getElementById('opener')?.remove())
   await rest(600)
@@ -401,8 +439,17 @@ test('at most four messages stay, also the progress of work that goes on, and te
     const silent = toast.warn('Not now', undefined, { isNews: true }).node
     const answer = toast.info('What you pressed has worked').node?.isConnected
     toast.setEnabled(true)
+    const seconds = (['info', 'success', 'warn', 'error', 'badge', 'progress'] as const).map(kind => {
+      const timer = toast.show({ kind, title: kind }).node?.querySelector<HTMLElement>('.toast__timer')
+      return timer ? Number.parseFloat(timer.style.getPropertyValue('--toast-life')) / 1000 : Infinity
+    })
+    const goInTime = seconds.slice(0, -1).every(time => time >= 3 && time <= 10)
     toast.clear()
-    return { five, replaced, working, images, silent, answer, left: toast.count() }
+    return {
+      ...{ five, replaced, working, images, silent, answer, goInTime },
+      workGoes: seconds.at(-1) !== Infinity,
+      left: toast.count(),
+    }
   })
   assert.deepEqual(result, {
     five: ['b', 'c', 'd', 'e'],
@@ -411,6 +458,8 @@ test('at most four messages stay, also the progress of work that goes on, and te
     images: 0,
     silent: null,
     answer: true,
+    goInTime: true,
+    workGoes: false,
     left: 0,
   })
 })
@@ -462,17 +511,20 @@ test('long messages stay inside the window, and long names don’t hide a dialog
   assert.deepEqual(outside, [true, 0, 3, 0])
 })
 
-test('the pointer keeps a message on screen', async () => {
+test('the pointer and the focus keep a message on screen', async () => {
   await page.run(async () => {
     const toast = await import('#app/renderer/js/core/toast.js')
-    toast.info('Read me', undefined, { id: 'held', life: 1500 })
+    const [held, read] = ['held', 'read'].map(id => toast.info('Read me', undefined, { id, life: 300 }).node)
+    held?.dispatchEvent(new PointerEvent('pointerenter'))
+    read?.querySelector('button')?.focus()
   })
-  await page.point('[data-id="held"]')
-  await rest(1600)
-  const isShown = () =>
-    page.run(() => document.querySelector('[data-id="held"]:not([data-leaving])') !== null)
-  assert.equal(await isShown(), true)
-  await page.point('body')
+  await rest(400)
+  assert.equal(await page.run(() => document.querySelectorAll('.toast:not([data-leaving])').length), 2)
+  await page.press('Enter')
+  assert.equal(await focused(), 'Open')
+  await page.run(() =>
+    document.querySelector('[data-id="held"]')?.dispatchEvent(new PointerEvent('pointerleave')),
+  )
   await page.until('#toasts:not(:has(.toast))')
 
   await page.run(async () => {

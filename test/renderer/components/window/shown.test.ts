@@ -2,7 +2,7 @@
 import { after, before, test } from 'node:test'
 import type { ShellState } from '#app/shared/records/shell.js'
 import { ACCOUNTS, EVENING, INSTANCES, NOW, REPLIES } from '../../evening.js'
-import { openStage, refused, type Scene, type Stage } from '../../shown.js'
+import { late, openStage, refused, type Scene, type Stage } from '../../shown.js'
 
 let stage: Stage
 
@@ -62,7 +62,10 @@ const scenes: Readonly<Record<string, Scene>> = {
     },
     press: CARDS,
   }),
-  titlebar: scene('#titlebar', { replies: { 'servers:list': SERVERS } }),
+  titlebar: scene('#titlebar', {
+    replies: { 'servers:list': SERVERS },
+    stories: { 'The tray is closed again': ['Notifications', '<Escape>'] },
+  }),
   'titlebar-offline': scene('#titlebar', {
     state: { ...EVENING, shell: { ...EVENING.shell, maximized: true } },
     replies: { 'telemetry:health': refused('No answer') },
@@ -79,6 +82,17 @@ const scenes: Readonly<Record<string, Scene>> = {
       'servers:list': SERVERS,
       'servers:pingAll': SERVERS,
       'updater:check': { status: 'current' },
+    },
+    stories: {
+      'With the keyboard': [
+        'Search commands ← all mods…',
+        '<ArrowDown>',
+        '<Tab>',
+        'Search commands ← log…',
+        '<ArrowUp>',
+        '<Enter>',
+      ],
+      'Something fails': [{ 'mods:refresh': refused('The folder is gone.') }, 'Read the mods folder again'],
     },
   }),
   notifications: scene('#menuLayer', {
@@ -122,6 +136,19 @@ const scenes: Readonly<Record<string, Scene>> = {
       ],
       ['event:updater', { status: 'available', update: { version: '1.5.0', notes: 'Faster <b>.' } }],
     ],
+    stories: {
+      'The player wants to hear everything, and later nothing': [
+        ['event:settings', { notifications: { sounds: true } }],
+        ['event:toast', { title: 'A friend is online' }],
+        ['event:settings', { notifications: { doNotDisturb: true } }],
+        ['event:toast', { title: 'A mod is gone', kind: 'warn' }],
+        ['event:toast', { title: 'The file is saved', isAnswer: true }],
+        ['event:settings', { notifications: { doNotDisturb: false } }],
+        ['event:toast', { title: 'A mod is back' }],
+      ],
+      'The instance is gone': [{ 'instances:select': refused('It was deleted.') }, 'Find the cause'],
+      'Another program asks for a page': [['event:nav', { page: 'settings', params: { section: 'java' } }]],
+    },
   }),
   // The player started the download, so they hear of its end, whatever the settings say.
   'update-is-ready': scene('#toasts', {
@@ -144,6 +171,17 @@ const scenes: Readonly<Record<string, Scene>> = {
     first: ['Ask the assistant'],
     press: '.assistant__head, .assistant__composer',
     replies: { 'ai:chat': { result: { text: 'Give it **more** memory.' } } },
+    stories: {
+      'Two questions': ['Question ← Why is it slow?', 'Question ← How?'],
+      'An answer that nobody waits for': [
+        { 'ai:chat': late({ result: { text: 'Too late.' } }) },
+        'Question ← Why is it slow?',
+        'Question ← Hello?',
+        'Start over',
+        5000,
+      ],
+      'The assistant is switched off': [['event:settings', { ai: { enabled: false } }]],
+    },
   }),
 }
 for (const [name, scene] of Object.entries(scenes)) {

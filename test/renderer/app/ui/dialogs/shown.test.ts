@@ -5,7 +5,15 @@ import type { InstanceView } from '#app/shared/records/instances.js'
 import type { LogAnalysis } from '#app/shared/records/logs.js'
 import type { Partly } from '../../../../partly.js'
 import { ACCOUNTS, EVENING, INSTANCES, NOW, REPLIES } from '../../../evening.js'
-import { openStage, type PushedEvent, type Replies, refused, type Scene, type Stage } from '../../../shown.js'
+import {
+  late,
+  openStage,
+  type PushedEvent,
+  type Replies,
+  refused,
+  type Scene,
+  type Stage,
+} from '../../../shown.js'
 
 let stage: Stage
 
@@ -77,8 +85,15 @@ const waiting = (isOpen: boolean): Partly<DiscordStatusReply> => ({
   linked: null,
   pending: { url: 'https://discord.example/link', expiresAt: NOW + 8.5 * MINUTE, isOpen },
 })
-const discord = (status: Partly<DiscordStatusReply>, replies: Replies = {}): Scene =>
-  dialog('discord', ['Discord, Not linked'], { 'discord:status': status, ...replies })
+const discord = (
+  status: Partly<DiscordStatusReply>,
+  replies: Replies = {},
+  stories: Scene['stories'] = {},
+): Scene => dialog('discord', ['Discord, Not linked'], { 'discord:status': status, ...replies }, { stories })
+const runs = (instanceId: string): PushedEvent => [
+  'event:gameState',
+  { type: 'status', state: 'running', instanceId, startedAt: NOW },
+]
 
 const DAMAGE = { name: 'sounds.jar', file: '/games/redstone/sounds.jar', reason: 'It is too short.' }
 const CRASH: Partly<LogAnalysis> = {
@@ -115,9 +130,21 @@ const CRASHED: PushedEvent = [
 ]
 
 const scenes: Readonly<Record<string, Scene>> = {
-  'edit instance': dialog('instance', [INSTANCE, 'Edit this instance…'], {
-    'instances:pickIcon': { url: 'app://cache/new.webp' },
-  }),
+  'edit instance': dialog(
+    'instance',
+    [INSTANCE, 'Edit this instance…'],
+    { 'instances:pickIcon': { url: 'app://cache/new.webp' } },
+    {
+      stories: {
+        'A version is installed meanwhile': [
+          ['event:download', { jobId: 'i', instanceId: 'redstone', phase: 'download' }],
+          ['event:download', { jobId: 'j', instanceId: 'kotipelto', phase: 'natives' }],
+          ['event:state', { instances: { list: kotipelto ? [{ ...kotipelto, version: '26.2' }] : [] } }],
+          ['event:download', { jobId: 'j', instanceId: 'kotipelto', phase: 'done' }],
+        ],
+      },
+    },
+  ),
   'edit imported instance': dialog(
     'instance',
     [INSTANCE, 'Edit this instance…'],
@@ -128,21 +155,39 @@ const scenes: Readonly<Record<string, Scene>> = {
       press: '.manager__look .row, .manager__note, .manager > .row',
     },
   ),
-  'new instance': dialog('new-instance', [INSTANCE, 'New instance…'], {
-    'instances:leftover': { folder: '/games/kettu-7', worlds: 2, version: '1.20.4' },
-  }),
+  'new instance': dialog(
+    'new-instance',
+    [INSTANCE, 'New instance…'],
+    { 'instances:leftover': { folder: '/games/kettu-7', worlds: 2, version: '1.20.4' } },
+    { stories: { 'Everything is filled in': ['Name ← Talvi…', 'Note ← For guests…', 'Create'] } },
+  ),
   'new instance without a list': dialog('new-instance', [INSTANCE, 'New instance…'], {
     'versions:manifest': refused('No connection'),
   }),
-  'game version': dialog('versions', ['Change version'], {
-    'versions:installed': { games: ['1.20.4'], ready: false },
-    'versions:install': { summary: { files: 918, failed: [] } },
-  }),
+  'game version': dialog(
+    'versions',
+    ['Change version'],
+    {
+      'versions:installed': { games: ['1.20.4'], ready: false },
+      'versions:install': { summary: { files: 918, failed: [] } },
+    },
+    {
+      stories: {
+        'This instance plays': [runs('kotipelto'), 'Use this version'],
+        'Another instance plays': [runs('redstone'), 'Use this version'],
+      },
+    },
+  ),
   'switch account': dialog('accounts', [ACCOUNT, 'Manage accounts…']),
-  'sign in': dialog('sign-in', [ACCOUNT, 'Manage accounts…', 'Add an account…'], {
-    'accounts:beginLogin': refused('Microsoft can’t be reached.'),
-    'accounts:addSession': { account: family[0] },
-  }),
+  'sign in': dialog(
+    'sign-in',
+    [ACCOUNT, 'Manage accounts…', 'Add an account…'],
+    {
+      'accounts:beginLogin': refused('Microsoft can’t be reached.'),
+      'accounts:addSession': { account: family[0] },
+    },
+    { stories: { 'Somebody else wants to play': ['Or paste a game session ← eyJ', 'Play as Veikko77'] } },
+  ),
   'sign in with a code': dialog(
     'sign-in',
     [ACCOUNT, 'Manage accounts…', 'Add an account…', 'Sign in with Microsoft'],
@@ -155,6 +200,20 @@ const scenes: Readonly<Record<string, Scene>> = {
         expiresAt: NOW + 15 * MINUTE,
       },
       'accounts:addSession': refused('This session ran out 3 hours ago.'),
+    },
+    {
+      stories: {
+        'It fails, and then works': [
+          ['event:loginFlow', { flowId: 'f', status: 'exchanging' }],
+          ['event:loginFlow', { flowId: 'f', status: 'error', error: 'The account has no game.' }],
+          'Sign in with Microsoft',
+          ['event:loginFlow', { flowId: 'f', status: 'done', account: family[0] }],
+        ],
+        'The player closes the dialog and finishes on the phone': [
+          '<Escape>',
+          ['event:loginFlow', { flowId: 'f', status: 'done', account: family[0] }],
+        ],
+      },
     },
   ),
   'sign in in a window': dialog(
@@ -175,11 +234,34 @@ const scenes: Readonly<Record<string, Scene>> = {
     'discord:status': refused('No answer'),
   }),
   'discord not set up': discord({ configured: false, linked: null, pending: null }),
-  'discord waits': discord(waiting(true)),
+  'discord waits': discord(
+    waiting(true),
+    {},
+    {
+      'The player says yes': [
+        { 'discord:status': late(waiting(true)) },
+        ['event:discord', { type: 'link', status: 'started' }],
+        { 'discord:status': LINKED },
+        ['event:discord', { type: 'link', status: 'linked' }],
+        5000,
+      ],
+    },
+  ),
   'discord waits for another device': discord(waiting(false)),
-  'discord linked': discord(LINKED, {
-    'discord:refresh': { ok: true, granted: ['Miner'], status: LINKED },
-  }),
+  'discord linked': discord(
+    LINKED,
+    { 'discord:refresh': { ok: true, granted: ['Miner'], status: waiting(true) } },
+    {
+      'Discord refuses': [
+        {
+          'discord:refresh': { ok: false, detail: 'You’ve left the server.' },
+          'discord:unlink': refused('Discord is busy.'),
+        },
+        'Sync roles',
+        'Unlink',
+      ],
+    },
+  ),
   about: dialog('about', ['Go to Home', 'About PeltoLauncher'], {
     'updater:check': { status: 'current' },
     'diag:report': { file: '/data/report.txt' },

@@ -47,9 +47,24 @@ const scenes: Readonly<Record<string, Scene>> = {
   'play with worlds at risk': play(refused('Newer versions have saved “Pelto <b>”.', 'E_WORLDS')),
   'play a version that is gone': play(refused('1.21.11 <b> is gone.', 'E_VERSION')),
   'play after the sign-in has expired': play(refused('Aino_P <b> isn’t signed in.', 'E_ACCOUNT')),
-  'play on a full disk': play(refused('There’s no space for the game.')),
+  'play on a full disk': play(refused('There’s no space for the game.'), {
+    stories: { 'The player looks for the reason later': ['Play', 10_000, '1 unread notification'] },
+  }),
   'play while another game starts': play({}, game('preparing', 'redstone')),
-  stop: play({}, game('running', 'kotipelto')),
+  stop: play(
+    {},
+    {
+      ...game('running', 'kotipelto'),
+      stories: {
+        'The game takes long to save': [
+          'Stop the game',
+          'Stop the game',
+          6000,
+          ['event:gameState', { state: 'stopped', instanceId: 'kotipelto' }],
+        ],
+      },
+    },
+  ),
   close: play({}, { events: [['event:closing', {}]], within: '#modalLayer' }),
   'join without an account': join({ state: NOBODY }),
   'join without a version': join({ state: NO_VERSION }),
