@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { cpSync, mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { cpSync, mkdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { noteLastGame } from '#app/main/services/instance-recovery.js'
@@ -68,6 +68,15 @@ test('the mods of a world are known wherever the player brings it', async () => 
   assert.deepEqual(await missing(), [])
   renameSync(join(from, 'Town'), join(to, 'Village'))
   assert.deepEqual(await missing(), ['boats'], 'moved')
+  const list = join(to, 'Village', 'needed-mods.json')
+  const known = readFileSync(list, 'utf8')
+  for (const strange of ['', '{"mods":7}', '{"mods":[null,{"id":1}]}', '['.repeat(50_000)]) {
+    writeFileSync(list, strange)
+    assert.deepEqual(await missing(), [], 'a stranger’s')
+  }
+  writeFileSync(list, known.replace('"name": "boats"', `"name": "boats${' now'.repeat(20_000)}"`))
+  assert.equal((await missing()).join().length, 60)
+  writeFileSync(list, known)
   instances.shareFolder(instances.gamePath(next.id))
   assert.deepEqual(await missing(), ['boats'], 'now all play in this folder')
   instances.shareFolder(join(instances.gamePath(next.id), 'shared'))

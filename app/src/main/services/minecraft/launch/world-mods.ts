@@ -17,8 +17,9 @@ export interface WorldMods {
 
 const FILE = 'needed-mods.json'
 /** The world may be a stranger's. */
-const MAX_BYTES = 1024 * 1024
-const NAME_LENGTH = 60
+const MAX_BYTES = 256 * 1024
+/** The player reads these. */
+const TEXT_LENGTH = 60
 
 /** Undefined if nobody has noted anything. */
 export function modsOf(world: string): WorldMods | undefined {
@@ -30,11 +31,15 @@ export function modsOf(world: string): WorldMods | undefined {
     if (!mods) return undefined
     return {
       player: numberOf(memberOf(note, 'player')) ?? 0,
-      mods: mods.map(mod => ({ ...mod, name: withoutTurns(mod.name).slice(0, NAME_LENGTH) })),
+      mods: mods.map(mod => ({ ...mod, name: shortened(mod.name), version: shortened(mod.version) })),
     }
   } catch {
     return undefined
   }
+}
+
+function shortened(text: string): string {
+  return withoutTurns(text).slice(0, TEXT_LENGTH)
 }
 
 export async function noteMods(world: string, mods: WorldMods): Promise<void> {
