@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
-import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
-import { networkInterfaces, tmpdir } from 'node:os'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { hostname, networkInterfaces, tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { after, describe, type TestContext, test } from 'node:test'
 import {
@@ -8,6 +8,7 @@ import {
   type Engine,
   type LaunchOptions,
   launchBrowser,
+  profileIsFree,
   RefusedError,
 } from '#app/platform/engine.js'
 import { findBrowser } from '#app/platform/find-browser.js'
@@ -58,6 +59,15 @@ test('a zoom that the browser has kept is gone after a restart', {
   await browser.page
   await browser.close()
   assert.doesNotMatch(readFileSync(file, 'utf8'), /zoom_level"/)
+})
+
+test('what a crashed browser has left keeps no other from its profile', {
+  skip: process.platform !== 'linux' && 'only Linux tells which program has a process id now',
+}, async () => {
+  const profileFolder = mkdtempSync(join(folder, 'left-'))
+  symlinkSync(`${hostname()}-${process.pid}`, join(profileFolder, 'SingletonLock'))
+  assert.equal(await profileIsFree(profileFolder), true)
+  assert.deepEqual(readdirSync(profileFolder), [], 'the browser itself would take it for used, too')
 })
 
 describe('a browser that isn’t as usual', { skip: unixOnly('needs a script in place of a browser') }, () => {

@@ -252,6 +252,13 @@ test('a load that is replaced by a newer one still settles', async () => {
   await Promise.allSettled([reloaded])
   await until(`location.search === '?3'`)
   await page.load(home)
+  assert.equal(await page.evaluate('history.length'), 1, 'a mouse with a back button leads nowhere')
+})
+
+test('the page can copy texts', async () => {
+  await inspector.send('Emulation.setFocusEmulationEnabled', { enabled: true })
+  assert.equal(await page.evaluate(`navigator.clipboard.writeText('snow').then(() => 'copied')`), 'copied')
+  await inspector.send('Emulation.setFocusEmulationEnabled', { enabled: false })
 })
 
 test('zooming changes the page’s layout, and is kept after a reload', async () => {

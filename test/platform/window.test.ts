@@ -93,7 +93,7 @@ test('it never gets smaller than its page allows', async () => {
   await untilReal(place)
 })
 
-test('the page’s title bar moves the window, and a double click on it maximises', async () => {
+test('the page’s title bar moves the window, also out of its maximised state, and a double click on it maximises', async () => {
   await mouse('mousePressed', 300, 20)
   await mouse('mouseMoved', 340, 50)
   await mouse('mouseReleased', 340, 50)
@@ -105,7 +105,14 @@ test('the page’s title bar moves the window, and a double click on it maximise
   }
   await untilReal({ x: 0, y: 0, width: 1600, height: 1000 }, 'maximized')
   assert.equal(window.isMaximised(), true)
-  window.unmaximise()
+
+  // It takes its old size again once it is really dragged, and hangs at the same part of its title bar.
+  await mouse('mousePressed', 800, 20)
+  await mouse('mouseMoved', 803, 20)
+  assert.equal(window.isMaximised(), true)
+  await mouse('mouseMoved', 800, 60)
+  await mouse('mouseReleased', 800, 60)
+  await untilReal({ ...place, x: 300, y: 40 })
   window.setBounds(place)
   await untilReal(place)
 })

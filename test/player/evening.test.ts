@@ -1,6 +1,6 @@
 /** A long session with everything in it, and a check of what the launcher has sent to each service. */
 import assert from 'node:assert/strict'
-import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { hostname, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
@@ -181,6 +181,8 @@ test('what happens while the window is closed is told once there is one again', 
   await launcher.stop()
   launcher = await startLauncher(options)
   await launcher.reads('.toast', 'The game has crashed', LIMIT_MS)
+  const notes = join(dataDir, 'launches.json')
+  await until(() => !existsSync(notes) || !readFileSync(notes, 'utf8').includes('crash'))
 
   writeFileSync(join(game, 'mods', 'lamp.jar'), jar({}))
   await until(() => launcher?.told('event:toast').some(({ title }) => title === 'Mods folder changed'))

@@ -138,7 +138,6 @@ export class BrowserPage implements Page {
       command('Page.addScriptToEvaluateOnNewDocument', { source: script }),
     ])
     this.#attach({ engine, page })
-    if (this.#zoom !== 1) this.setZoom(this.#zoom)
   }
 
   /** Call it when the window has closed, or couldn't open. */

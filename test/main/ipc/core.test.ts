@@ -218,6 +218,14 @@ test("a web address opens in the player's browser, written so that it can't be t
     url: 'https://example.org/a%20b?q=$(id)',
   })
   assert(await openedBySystem('https://example.org/a%20b?q=$(id)\n'))
+  // Links in texts from elsewhere lead there, too.
+  for (const [script, address] of [
+    [`location.href = 'https://example.org/here'`, 'https://example.org/here'],
+    [`void open('https://example.org/new')`, 'https://example.org/new'],
+  ] as const) {
+    await launcher.evaluate(script)
+    assert(await openedBySystem(address), address)
+  }
 })
 
 test("only the launcher's own folders are opened", async () => {

@@ -39,15 +39,11 @@ after(async () => {
 
 const isMaximised = () => launcher.run(({ windows }) => windows.all()[0]?.isMaximised())
 
-test("a new window has the default size and can't get smaller than its minimum", async () => {
-  const size = () =>
-    launcher.run(({ windows }) => {
-      const { width, height } = windows.all()[0]?.bounds() ?? {}
-      return [width, height]
-    })
-  assert.deepEqual(await size(), [1220, 780])
+test("a new window is in the middle, has the default size, and can't get smaller than its minimum", async () => {
+  const bounds = () => launcher.run(({ windows }) => windows.all()[0]?.bounds())
+  assert.deepEqual(await bounds(), { x: 190, y: 110, width: 1220, height: 780 })
   await launcher.run(({ windows }) => windows.all()[0]?.setBounds({ x: 0, y: 0, width: 500, height: 400 }))
-  assert.deepEqual(await size(), [940, 620])
+  assert.deepEqual(await bounds(), { x: 0, y: 0, width: 940, height: 620 })
 })
 
 test('the buttons of the title bar maximise and restore, and the page is told', async () => {
@@ -307,6 +303,7 @@ describe('with a browser that can’t draw the window', {
       windows.all()[0]?.setBounds(bounds)
       windows.all()[0]?.maximise()
     }, place)
+    await own.ask('window:setZoom', 1.25)
     await own.stop()
     own = await startLauncher(options)
     assert.equal(readFileSync(join(programs, 'starts'), 'utf8'), 'started\n')
@@ -317,6 +314,7 @@ describe('with a browser that can’t draw the window', {
       return answer
     })
     assert.deepEqual([wasMaximised, await bounds()], [true, place])
+    await own.waitFor(`innerWidth === ${place.width / 1.25}`)
   })
 
   test('a window that closed for a game comes back when that ends', async () => {

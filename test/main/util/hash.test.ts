@@ -3,6 +3,7 @@ import { mkdtemp, rm, utimes, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
+import { FileThread } from '#app/main/util/file-thread.js'
 import {
   type CachedDigest,
   fingerprint,
@@ -19,16 +20,30 @@ before(async () => {
 })
 after(() => rm(folder, { recursive: true }))
 
-test('a file has the published digest of its bytes, whatever its size', async () => {
+test('a file has the published digest of its bytes, whatever its size', async t => {
   const path = join(folder, 'sized')
+  const thread = new FileThread()
+  t.after(() => thread.close())
   await writeFile(path, 'abc')
   assert.equal(await hashFile(path), 'a9993e364706816aba3e25717850c26c9cd0d89d')
   for (const size of [0, 1, 1048575, 1048576, 1048577, 3 * 1048576]) {
     const bytes = Buffer.alloc(size, 'launcher')
     await writeFile(path, bytes)
     assert.equal(await hashFile(path, 'sha256'), hashBuffer(bytes, 'sha256'), `${size} bytes`)
+    assert.deepEqual(await thread.read(path), { size, hash: hashBuffer(bytes) })
   }
   await assert.rejects(hashFile(join(folder, 'absent')), { code: 'ENOENT' })
+})
+
+test('nobody waits for ever for a thread that has ended, and the next file gets another one', async t => {
+  const path = join(folder, 'left')
+  await writeFile(path, 'abc')
+  const thread = new FileThread()
+  t.after(() => thread.close())
+  const left = assert.rejects(thread.read(path))
+  await thread.close()
+  await left
+  assert.equal((await thread.read(path)).size, 3)
 })
 
 test('an unchanged file is read once, a changed one again', async () => {

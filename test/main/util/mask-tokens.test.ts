@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { LineDecoder } from '#app/main/util/line-decoder.js'
-import { maskTokens } from '#app/main/util/mask-tokens.js'
+import { maskTokens, withoutQuery } from '#app/main/util/mask-tokens.js'
 import { workTime } from '../../work-time.js'
 
 it('sign-in tokens are masked in every form in which games print them, and nothing else is', () => {
@@ -15,12 +15,16 @@ it('sign-in tokens are masked in every form in which games print them, and nothi
     ['{"access_token":"s3cr3t","a":1}', '{"access_token":"[hidden]","a":1}'],
     ['got eyJhbGciOiJI.eyJzdWIi.Sf_l-Kx!', 'got [hidden]!'],
     ['a-eyJ-eyJhbGciOiJI.eyJzdWIi.x eyJ.eyJhbGciOiJI.x', 'a-[hidden] eyJ.[hidden]'],
+    ['Authorization: Bearer 0123456789abcdef.x', 'Authorization: Bearer [hidden]'],
+    ['joined with token:0123456789abcdef', 'joined with token:[hidden]'],
     ['Unexpected token: } in a session file', 'Unexpected token: } in a session file'],
   ]
   for (const [text, masked] of cases) {
     assert.equal(maskTokens(text), masked)
     assert.equal(maskTokens(masked), masked, 'logs are cleaned again after every game')
   }
+  for (const secret of ['?code=s3cr3t', '#code=s3cr3t'])
+    assert.equal(withoutQuery(`https://login.example/done${secret}`), 'https://login.example/done')
 
   const started = workTime()
   for (const word of ['eyJ-', 'token ', 'session id is ']) maskTokens(word.repeat(200_000 / word.length))

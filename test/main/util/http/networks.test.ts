@@ -21,6 +21,7 @@ import {
   requestJson,
   send,
 } from '#app/main/util/http/index.js'
+import { logger } from '#app/main/util/logger.js'
 import { startWorld } from '../../../world/file-server.js'
 
 const world = await startWorld()
@@ -70,8 +71,9 @@ test('a download waits if the network goes down, even if the computer sleeps mea
   assert.deepEqual([bytes, isGone], [body.length, true])
 })
 
+const gone = Object.assign(new Error('no such name'), { code: 'ENOTFOUND' })
+
 test('a server that can’t be reached is given up only if others still answer', async () => {
-  const gone = Object.assign(new Error('no such name'), { code: 'ENOTFOUND' })
   const before = performance.now() - 100
   const busy = new HttpError('busy', { status: 503 })
   const failures = [gone, busy, gone, busy]
@@ -84,12 +86,31 @@ test('a server that can’t be reached is given up only if others still answer',
   await retrying('https://files.example/', { retries: 1, isPatient: true }, attempt)
 
   const others = setInterval(() => noteAnswer(performance.now()), 100)
-  const hopeless = retrying('https://files.example/', { retries: 0, isPatient: true }, async () => {
-    await wait(200)
-    throw gone
-  })
+  const hopeless = retrying(
+    'https://files.example/?key=s3cr3t',
+    { retries: 0, isPatient: true },
+    async () => {
+      await wait(200)
+      throw gone
+    },
+  )
   await assert.rejects(hopeless, /can’t be reached/)
   clearInterval(others)
+  assert.match(logger.text(), /files\.example\/: no such name/, 'without the key')
+})
+
+test('a download that nobody can cancel fails if the network stays away for a minute', async t => {
+  const { setTimeout } = globalThis
+  const hurried = (action: () => void, ms = 0) => setTimeout(action, ms / 1000)
+  t.mock.method(globalThis, 'setTimeout', Object.assign(hurried, setTimeout))
+  noteAnswer(performance.now() - 100)
+  let tries = 0
+  const attempt = async () => {
+    tries += 1
+    if (tries < 100) throw gone
+  }
+  await assert.rejects(retrying('https://files.example/', { retries: 0, isPatient: true }, attempt))
+  assert.ok(tries > 10, 'it may come back soon')
 })
 
 test("a reply from the network itself isn't taken for the server’s", async () => {
