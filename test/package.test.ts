@@ -224,6 +224,9 @@ describe('an installation', { concurrency: 4, skip }, () => {
       await launcher.evaluate(`${news}.click()`)
     }
     try {
+      const runtimeOf = (version: string) => join(installed.home, 'versions', version, 'runtime')
+      mkdirSync(runtimeOf(OLD))
+      writeFileSync(join(runtimeOf(OLD), 'earlier'), '')
       const { version, packaged, isDev, builtAt } = await launcher.ask('app:info')
       assert.deepEqual([version, packaged, isDev, typeof builtAt], [OLD, true, false, 'string'])
       await launcher.reads('.toast', `${NEW} can be downloaded now. Warmer.`)
@@ -247,6 +250,7 @@ describe('an installation', { concurrency: 4, skip }, () => {
       await launcher.waitFor('document.querySelector(".page[data-settled]")')
       assert.deepEqual(installed.choice(), { current: NEW, next: null, tries: 0, trying: null, failed: null })
       assert.deepEqual([existsSync(others), existsSync(outdated)], [true, false])
+      assert.deepEqual(readdirSync(runtimeOf(NEW)), ['node'], 'nothing of the earlier Node.js')
       const entry = readFileSync(menuEntry, 'utf8')
       assert.ok(entry.includes(`\nName=Blocks\nExec=nice "${installed.program}"\n`), 'as the player wants it')
       const icon = /^Icon=(.*)$/m.exec(entry)?.[1] ?? ''
@@ -254,10 +258,7 @@ describe('an installation', { concurrency: 4, skip }, () => {
       installed.publish({ version: NEWEST })
       await launcher.ask('updater:check', false)
       await launcher.ask('updater:download')
-      assert.ok(
-        existsSync(join(installed.home, 'versions', NEWEST, 'runtime', 'node')),
-        'the next one keeps it',
-      )
+      assert.ok(existsSync(join(runtimeOf(NEWEST), 'node')), 'the next one keeps it')
       assert.ok(existsSync(join(installed.home, 'versions', OLD)), 'in case the new one stops working')
     } finally {
       await launcher.stop()
