@@ -53,6 +53,9 @@ export type Replies = {
   [C in RequestChannel | `${RequestChannel} ${string}`]?: Reply<
     C extends `${infer Name} ${string}` ? Name : C
   >
+} & {
+  /** By default, everything can be copied. */
+  clipboard?: Refusal
 }
 type Reply<C> = Answer<C> | Late<Answer<C>> | typeof NEVER
 type Answer<C> = (C extends RequestChannel ? Partly<RequestReply<C>> : never) | Refusal
@@ -369,7 +372,10 @@ function playBackEnd(replies: Readonly<Record<string, unknown>>): void {
     },
   })
   Object.assign(OscillatorNode.prototype, { start: () => sent.push('a note sounds'), stop() {} })
-  navigator.clipboard.writeText = async text => void sent.push(`copies “${text}”`)
+  navigator.clipboard.writeText = async text => {
+    if (known.clipboard) throw new Error('The clipboard is locked')
+    sent.push(`copies “${text}”`)
+  }
   // Nothing moves, so that a page rests as soon as it has answered.
   const still = new CSSStyleSheet()
   still.replaceSync('*, ::before, ::after { animation: none !important; transition: none !important }')

@@ -47,9 +47,10 @@ test('the home page shows and does the right things on a usual evening', () =>
     replies: REPLIES,
     stories: {
       'A game is prepared, runs and ends': [
-        ['event:gameState', { state: 'preparing', instanceId: 'kotipelto', at: NOW }],
+        ['event:gameState', { state: 'preparing', instanceId: 'kotipelto', at: NOW + 5000 }],
+        // A step that takes no time isn't worth a panel.
         ['event:download', { type: 'progress', phase: 'verify', completed: 3, total: 40 }],
-        2000,
+        5000,
         ['event:download', { type: 'progress', phase: 'download', completed: 10, total: 40 }],
         ['event:gameState', { state: 'running', instanceId: 'kotipelto', startedAt: NOW }],
         65_000,
@@ -69,6 +70,10 @@ test('the home page shows and does the right things on a usual evening', () =>
         ['event:download', { ...install, phase: 'download', files: { completed: 20, total: 40 } }],
         ['event:download', { ...install, phase: 'done' }],
         7000,
+        [
+          'event:download',
+          { ...install, phase: 'done', summary: { version: '1.21.11', files: 40, failed: [{}, {}] } },
+        ],
       ],
       'It’s only known late that the instance isn’t installed': [
         { 'versions:installed': late({ ready: false, version: '1.21.11' }) },

@@ -238,6 +238,10 @@ test('the logs page opens the game’s newest log, and every button does what it
         'Clear',
         'latest.log',
       ],
+      'A crash is opened from its message': [
+        ['event:nav', { page: 'home' }],
+        ['event:nav', { page: 'logs', params: { analyse: true, file: CRASH.path } }],
+      ],
       'Crashes are of several kinds': [
         { 'logs:analyse': { ...ANALYSIS, signature: null, suspects: ANALYSIS.suspects.slice(0, 1) } },
         'Analyse',

@@ -289,6 +289,7 @@ test('the mods page says what is wrong if nothing can be changed', () =>
       'mods:setEnabledBulk': refused('The folder is write-protected.'),
       'mods:browse': refused('The catalogue is closed today.'),
       'mods:revealFolder': refused('There is no file manager.'),
+      clipboard: refused('It’s locked.'),
     },
     press: '.mods__toolbar .btn, .mod-card:first-child',
   }))

@@ -191,6 +191,15 @@ test('without servers, the page says how to get some', () =>
       'servers:list': { servers: [], directory: DIRECTORY },
       'servers:ping': { adHoc },
     },
+    stories: {
+      'An address that answers is saved at the second attempt': [
+        'Server address ← kettu.example',
+        { 'servers:add': refused('The disk is full.') },
+        'Save',
+        { 'servers:add': ANSWERS['servers:add'] },
+        'Save',
+      ],
+    },
   }))
 
 test('what the back end refuses is said on the servers page, with its reason', () => {
@@ -206,6 +215,7 @@ test('what the back end refuses is said on the servers page, with its reason', (
       'servers:ping': refusal,
       'servers:pingAll': refusal,
       'servers:search': refusal,
+      clipboard: refusal,
     },
     press: inPage(['.page-head', '.quick', '[data-group=favourites]', '.directory-card--featured']),
   })

@@ -56,6 +56,12 @@ const TYPED = {
 /** Something else than this page changes them, such as the palette or a file from another computer. */
 const ELSEWHERE: PushedEvent = ['event:settings', SETTINGS_DEFAULTS]
 const FULL = refused('The disk is full.')
+const TOO_OLD = {
+  javas: [],
+  resolution: { java: null, reason: 'It’s too old.', requiredMajor: 21 },
+  requiredFor: '1.21.11',
+}
+const UNPUBLISHED = { modId: 'maps', label: 'Pelto Maps', pinned: null, current: null, options: [] }
 const STORIES: Record<string, Record<string, readonly Deed[]>> = {
   general: {
     'A change can’t be saved': [
@@ -64,6 +70,11 @@ const STORIES: Record<string, Record<string, readonly Deed[]>> = {
       'Reset section…',
       { 'settings:resetSection': FULL },
       'Reset it',
+    ],
+    'Server mods are found although their list comes late': [
+      { 'brand:status': late({ mods: { disabled: false }, payloads: { mods: [UNPUBLISHED] } }) },
+      'Search settings… ← maps…',
+      5000,
     ],
   },
   appearance: {
@@ -74,6 +85,12 @@ const STORIES: Record<string, Record<string, readonly Deed[]>> = {
     ],
   },
   java: {
+    'The launcher chooses again': [
+      ['event:settings', { java: { autoDetect: false, javaPath: '/opt/java/bin/java' } }],
+      'General',
+      'Java',
+      'Choose Java for me',
+    ],
     'There is no Java': [
       {
         'java:detect': {
@@ -85,23 +102,24 @@ const STORIES: Record<string, Record<string, readonly Deed[]>> = {
       'Search again',
       { 'java:installRuntime': FULL },
       'Install Java 21',
-      { 'java:installRuntime': {}, 'java:detect': REPLIES['java:detect'] },
+      { 'java:installRuntime': late({}), 'java:detect': late(TOO_OLD) },
       'Install Java 21',
+      9000,
+      'Search again',
       { 'java:detect': FULL },
+      'Search again',
+      5000,
       'Search again',
     ],
     'The chosen Java doesn’t fit': [
       {
-        'java:detect': {
-          javas: [],
-          resolution: { java: null, reason: 'It’s too old.', requiredMajor: 21 },
-          requiredFor: '1.21.11',
-        },
+        'java:detect': TOO_OLD,
       },
       'Browse…',
       { 'java:browse': refused('This is no Java.') },
       'Browse…',
     ],
+    'An option is wrong in two ways': ['Extra Java options ← Kettu', 'Extra Java options ← -Xmx2G…'],
     'A limit of the memory pushes the other one along': [
       ['event:settings', { java: { minMemoryMb: 3072, maxMemoryMb: 3072 } }],
       'Minimum memory ← 4096',
@@ -110,7 +128,20 @@ const STORIES: Record<string, Record<string, readonly Deed[]>> = {
     ],
   },
   minecraft: {
+    'All instances share one folder': [
+      ['event:settings', { minecraft: { useInstanceGameDir: false } }],
+      'General',
+      'Game',
+      'Use the instance’s folder',
+    ],
     'Another instance is selected': [['event:state', { instances: { selectedId: 'empty' } }]],
+    'The section is reset': [
+      'Reset section…',
+      { 'settings:resetSection': late({ section: 'minecraft', settings: SETTINGS_DEFAULTS }) },
+      'Reset it',
+      ELSEWHERE,
+      5000,
+    ],
   },
   launcher: {
     'The list of server mods comes at the second attempt': [
@@ -120,18 +151,19 @@ const STORIES: Record<string, Record<string, readonly Deed[]>> = {
       {
         'brand:status': {
           mods: { disabled: true, forcedOff: true },
-          payloads: { available: false, mods: [], cachedJars: 0 },
+          payloads: { available: false, mods: [UNPUBLISHED], cachedJars: 0 },
         },
       },
       'General',
       'Server mods',
       {
-        'brand:refresh': {
+        'brand:refresh': late({
           ...REPLIES['brand:refresh'],
           refresh: { ok: false, error: 'The service is asleep.' },
-        },
+        }),
       },
       'Check for new versions',
+      5000,
       { 'brand:refresh': FULL },
       'Check for new versions',
     ],
@@ -140,8 +172,9 @@ const STORIES: Record<string, Record<string, readonly Deed[]>> = {
   accounts: {
     'Somebody signs out in another window': [
       ['event:state', { accounts: { accounts: [], activeId: null, active: null } }],
-      { 'accounts:list': refused('The key store is locked.') },
+      { 'accounts:list': late(refused('The key store is locked.')) },
       'Refresh',
+      5000,
     ],
   },
   privacy: {
@@ -151,6 +184,8 @@ const STORIES: Record<string, Record<string, readonly Deed[]>> = {
       { 'telemetry:preview': { enabled: false, payload: { error: 7 } } },
       'Crash',
       5000,
+      { 'telemetry:preview': FULL },
+      'Install',
       { 'shell:command': FULL },
       'New number…',
       'Get a new one',
@@ -165,8 +200,9 @@ const STORIES: Record<string, Record<string, readonly Deed[]>> = {
   },
   developer: {
     'Nothing can be done': [
-      { 'diag:clearCache': FULL, 'diag:openDevTools': FULL, 'app:relaunch': FULL },
+      { 'diag:clearCache': late(FULL), 'diag:openDevTools': FULL, 'app:relaunch': FULL },
       'Clear the cache',
+      5000,
       'Open',
       'Restart',
     ],
@@ -221,5 +257,6 @@ test('the search finds settings by players’ own words, and leads to them', () 
     press: '.settings-nav__item:nth-child(4), .settings-body button:nth-child(-n + 3)',
     stories: {
       'A word finds nothing': ['Search settings… ← xyzzy…', 'Memory', 'Search settings… ← memory'],
+      'The search is left': ['Search settings… ← xyzzy…', 'Sound', '<Escape>'],
     },
   }))
