@@ -119,7 +119,7 @@ const STORIES: Record<string, Record<string, readonly Deed[]>> = {
       { 'java:browse': refused('This is no Java.') },
       'Browse…',
     ],
-    'An option is wrong in two ways': ['Extra Java options ← Kettu', 'Extra Java options ← -Xmx2G…'],
+    'An option is wrong in two ways': ['Extra Java options ← Kettu', 'Extra Java options ← Xss4M…'],
     'A limit of the memory pushes the other one along': [
       ['event:settings', { java: { minMemoryMb: 3072, maxMemoryMb: 3072 } }],
       'Minimum memory ← 4096',

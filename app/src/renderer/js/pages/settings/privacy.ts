@@ -107,19 +107,24 @@ function previewRow(): HTMLElement {
     }
     const reply = await attempt(pageContext().api.telemetry.preview({ kind }), { silent: true })
     if (request !== asked) return
-    const isSent = reply.ok && reply.value.enabled
+    if (!reply.ok) {
+      const text = 'Couldn’t put this report together. Try again in a moment.'
+      setChildren(area, el('p', { class: 'section__text', text }))
+      return
+    }
+    const { enabled, payload } = reply.value
     setChildren(
       area,
       statusLine([
         capitalize(kind),
-        isSent ? { text: 'Reports are sent', tone: 'ok' } : { text: 'Reports aren’t sent', tone: 'warn' },
+        enabled ? { text: 'Reports are sent', tone: 'ok' } : { text: 'Reports aren’t sent', tone: 'warn' },
       ]),
       el('pre', {
         class: 'sent-report',
         tabindex: 0,
         role: 'group',
         'aria-label': 'What the report contains',
-        text: JSON.stringify(reply.ok ? reply.value.payload : {}, null, 2),
+        text: JSON.stringify(payload, null, 2),
       }),
     )
   }
