@@ -5,6 +5,8 @@ declare global {
     pass(ms: number): void
     /** Moves them on, and lets everything begin that was planned for the time in between. */
     wait(ms: number): void
+    /** From now on, durations and limits are real again. Call it before the launcher ends: it waits for its browser. */
+    release(): void
   }
 }
 
@@ -20,6 +22,7 @@ export function holdClocks(start: number): void {
   const { setTimeout: plan, setInterval: repeat, clearTimeout: cancel } = globalThis
   const waiting = new Map<unknown, { at: number; every: number; run: () => void }>()
   let passed = 0
+  let isHeld = true
   const now = () => start + passed
   class HeldDate extends RealDate {
     constructor(...parts: [] | [number | string]) {
@@ -32,7 +35,7 @@ export function holdClocks(start: number): void {
   const held =
     (begin: Begin, repeats: boolean): Begin =>
     (run, ms = 0, ...args) => {
-      if (ms < LONG_MS) return begin(run, ms, ...args)
+      if (ms < LONG_MS || !isHeld) return begin(run, ms, ...args)
       // It keeps the process alive, as the real one would.
       const timer = begin(() => {}, ms)
       waiting.set(timer, { at: passed + ms, every: repeats ? ms : 0, run: () => run(...args) })
@@ -55,7 +58,11 @@ export function holdClocks(start: number): void {
       task.run()
     }
   }
-  performance.now = () => passed
+  const release = () => {
+    isHeld = false
+  }
+  const tick = performance.now.bind(performance)
+  performance.now = () => (isHeld ? passed : tick())
   Math.random = () => 0.5
   Object.assign(globalThis, {
     Date: HeldDate,
@@ -63,6 +70,6 @@ export function holdClocks(start: number): void {
     setInterval: held(repeat, true),
     clearTimeout: end,
     clearInterval: end,
-    clock: { pass, wait },
+    clock: { pass, wait, release },
   })
 }

@@ -3,7 +3,7 @@ export const START = Date.parse('2026-06-19T18:00:00+03:00')
 
 const DAY_MS = 86_400_000
 /** Members whose values differ from computer to computer. */
-const OF_THE_COMPUTER = new Set([
+const OF_THE_COMPUTER = [
   'arch',
   'cpu',
   'cpuCount',
@@ -11,14 +11,19 @@ const OF_THE_COMPUTER = new Set([
   'freeMemoryMb',
   'hostName',
   'hostname',
+  'launcherVersionFull',
   'os',
+  'pid',
   'runtimeVersion',
   'scriptEngineVersion',
   'totalMemoryMb',
-])
+  'uhs',
+  'window',
+]
 /** Ids, digests and tokens. */
 const RANDOM =
   /\b[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}\b|\b(?:[0-9a-f]{12}|[0-9a-f]{32,})\b|(?<![\w-])[\w-]{27}(?![\w-])/g
+const LINK_CODE = /^[0-9a-z]{12}$/
 const SEALED = /\bsealed!\S+/g
 const TIME = /\b1[78]\d{11}\b/g
 
@@ -26,12 +31,14 @@ const TIME = /\b1[78]\d{11}\b/g
 export class Names {
   readonly #texts: [text: string, name: string][] = []
   readonly #ports: [port: number, name: string][] = []
+  readonly #varying: ReadonlySet<string>
   readonly #ids = new Map<string, string>()
   /** Names of ids that may still change their order. */
   #latest = new Map<string, string>()
 
   /** Numbers are ports. */
-  constructor(names: Readonly<Record<string, string | number>>) {
+  constructor(names: Readonly<Record<string, string | number>>, varies: readonly string[] = []) {
+    this.#varying = new Set([...OF_THE_COMPUTER, ...varies])
     for (const [name, value] of Object.entries(names)) {
       if (typeof value === 'number') this.#ports.push([value, name])
       else this.add(name, value)
@@ -58,15 +65,18 @@ export class Names {
     return this.#replace(value, '')
   }
 
-  #replace(value: unknown, key: string): unknown {
-    if (OF_THE_COMPUTER.has(key)) return '<of this computer>'
-    if (typeof value === 'string') return this.#inText(value)
+  #replace(value: unknown, key: string, parent = ''): unknown {
+    if (this.#varying.has(key) || this.#varying.has(`${parent}.${key}`)) return '<of this computer>'
+    if (typeof value === 'string') {
+      if (key === 'code' && LINK_CODE.test(value)) this.add(`<code ${this.#texts.length}>`, value)
+      return this.#inText(value)
+    }
     if (typeof value === 'number')
       return this.#ports.find(([port]) => port === value && /port/i.test(key))?.[1] ?? timeOf(value)
-    if (Array.isArray(value)) return value.map(member => this.#replace(member, key))
+    if (Array.isArray(value)) return value.map(member => this.#replace(member, key, parent))
     if (typeof value !== 'object' || value === null) return value
     return Object.fromEntries(
-      Object.entries(value).map(([name, member]) => [this.#inText(name), this.#replace(member, name)]),
+      Object.entries(value).map(([name, member]) => [this.#inText(name), this.#replace(member, name, key)]),
     )
   }
 

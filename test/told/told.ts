@@ -13,35 +13,53 @@
  * Nothing depends on speed: the clocks of the launcher stand still unless the story lets time pass, and a paragraph is
  * only over once everything has arrived that the text file knows of.
  */
-import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs'
-import { join } from 'node:path'
+import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { delimiter, dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { groupBy } from '#app/renderer/js/core/util.js'
 import type { RequestChannel, RequestReply } from '#app/shared/channels.js'
-import { APP } from '#app/shared/constants.js'
+import { API, APP } from '#app/shared/constants.js'
 import { type Launcher, type LauncherOptions, startLauncher } from '../launcher.js'
 import { compareWithRecord, isRecording, readRecord } from '../recorded.js'
 import { until } from '../until.js'
-import type { World } from '../world/file-server.js'
+import type { World, WorldRequest } from '../world/file-server.js'
 import { Names, START } from './names.js'
 import { changes, Known, write } from './write.js'
 
 export interface StoryOptions extends LauncherOptions {
   dataDir: string
+  /** With the server network's own service, and `staysConnected`, because the launcher's clocks stand still. */
   world: World
   /** Readable names for values that are different in each run. */
   names?: Readonly<Record<string, string | number>>
+  /** Names of members with a value that depends on the computer. */
+  varies?: readonly string[]
 }
 
 /** Events that only repeat what is in the state. */
 const FOLDER = join(import.meta.dirname, '../../told')
 const STATE_TOO = new Set(['event:state', 'event:settings', 'event:entitlements', 'event:updater'])
-/** How long nothing may happen before a paragraph counts as complete while it is recorded. */
-const QUIET_MS = 700
+/** Events of which there are more on a slower computer. */
+const PROGRESS = new Set(['event:download', 'event:modProgress', 'event:scanProgress'])
+/** Events that come from several places at once, and so in any order. */
+const AT_ONCE = new Set(['event:toast', 'event:serverPing'])
+/** Almost everything in the requests to these services is a secret. */
+const SIGN_IN = /^\/(?:login\.|[a-z.]+\.xboxlive\.)|\/authentication\//
+/** Of these, only the number is told. */
+const FILES_OF_THE_GAME =
+  /^(\/(?:libraries\.minecraft\.net|resources\.download\.minecraft\.net|maven\.fabricmc\.net)\/)/
+/** The sign-in page asks for these, at any time. */
+const BY_BROWSER = /sign-in-page|\/authorize$/
+/** How long nothing may happen before a paragraph counts as complete that isn't known yet. */
+const QUIET_MS = 1000
 /** More than ten times as long as usual. Only a paragraph that will never be as it was takes longer. */
 const LIMIT_MS = 30_000
-const SHORT_MS = 300
 const LOOK_MS = 20
-const FOLDERS_LEFT_OUT = new Set(['browser', 'cache', 'logs', 'libraries', 'runtimes'])
+/** Files that repeat what others say. */
+const NOTHING_NEW = /\/versions\/|^meta\/|^index\/mods\.json$/
+/** In bytes. Of larger files only the names are told. */
+const LARGEST_STORE = 12_000
+const FOLDERS_LEFT_OUT = new Set(['browser', 'cache', 'logs', 'libraries', 'runtimes', 'assets'])
 
 const FILES = 'The data folder'
 /** Folders, programs and their errors have other names elsewhere. */
@@ -54,9 +72,16 @@ export class Story {
   readonly #known: string[]
   readonly #paragraphs: string[] = []
   #launcher: Launcher | undefined
+  readonly #opener: string
+  /** Number of characters in its log that were told already. */
+  #openedTold = 0
+  /** What the page knew after the last paragraph. */
+  #before: Record<string, unknown> = {}
+  /** What the page got when it opened, and the number of events until then. */
   #state: Record<string, unknown> = {}
-  /** The answer that the current paragraph is about. */
-  #reply: unknown
+  #stateEvents = 0
+  /** Everything that was answered so far. */
+  readonly #answers = new Known()
   #eventsTold = 0
   #requestsTold = 0
   /** Once something was different, waiting for the rest of it is of little use. */
@@ -66,7 +91,8 @@ export class Story {
   constructor(name: string, options: StoryOptions) {
     this.#file = join(FOLDER, `${name}.txt`)
     this.#options = options
-    this.#names = new Names({ '<data>': options.dataDir, ...options.names })
+    this.#opener = join(`${options.dataDir}-system`, 'xdg-open')
+    this.#names = new Names({ '<data>': options.dataDir, ...options.names }, options.varies)
     this.#known = readRecord(this.#file).split('\n\n')
   }
 
@@ -75,29 +101,63 @@ export class Story {
     return this.#launcher
   }
 
-  /** Starts the launcher, for the first time or again. */
-  async begin(title = 'The launcher starts'): Promise<void> {
-    const { world, names, ...options } = this.#options
-    this.#eventsTold = 0
-    await this.#paragraph(title, async () => {
-      const env = { TZ: 'Europe/Helsinki', PELTO_TEST_CLOCK: String(START + this.#passed), ...options.env }
-      const launcher = await startLauncher({ ...options, env })
-      this.#launcher = launcher
-      // The page would answer events with requests of its own, sooner or later.
-      await launcher.run(
-        ({ windows }, origin) => windows.all()[0]?.page.load(`${origin}/graphics-worker.js`),
-        APP.origin,
-      )
-      const before = this.#state
-      this.#state = { ...(await launcher.ask('shell:state')) }
-      this.#names.add('<launcher>', (await launcher.ask('app:info')).launcherId)
-      const isFirst = Object.keys(before).length === 0
-      return () =>
-        isFirst
-          ? Object.entries(this.#shown(this.#state)).flatMap(([part, value]) => write(value, `~ ${part}: `))
-          : changes(this.#shown(before), this.#shown(this.#state)).map(line => `~ ${line}`)
+  async begin(): Promise<void> {
+    const { world, names, varies, ...options } = this.#options
+    this.#takePlaceOfSystem()
+    await this.#paragraph('The launcher starts', async () => {
+      const env = {
+        TZ: 'Europe/Helsinki',
+        PATH: `${dirname(this.#opener)}${delimiter}${process.env.PATH}`,
+        PELTO_TEST_CLOCK: String(START),
+        ...options.env,
+      }
+      this.#launcher = await startLauncher({ ...options, env })
+      await this.#meetLauncher()
+      return []
     })
   }
+
+  /** The program with which the system opens addresses and folders only writes down what it should open. */
+  #takePlaceOfSystem(): void {
+    mkdirSync(dirname(this.#opener))
+    writeFileSync(this.#opener, `#!/bin/sh\nprintf '%s\\n' "$@" >> '${this.#opener}.log'\n`)
+    writeFileSync(`${this.#opener}.log`, '')
+    chmodSync(this.#opener, 0o755)
+  }
+
+  /** The launcher starts again, with everything that it has kept. */
+  async restart(): Promise<void> {
+    await this.#paragraph('The launcher starts again', async () => {
+      await this.launcher.run((_, now) => {
+        process.env.PELTO_TEST_CLOCK = String(now)
+        clock.release()
+      }, START + this.#passed)
+      this.#starts += 1
+      await this.launcher.ask('app:relaunch')
+      await this.launcher.restarted(this.#starts)
+      await this.#meetLauncher()
+      return []
+    })
+  }
+
+  async #meetLauncher(): Promise<void> {
+    const { launcher } = this
+    const page = await launcher.evaluate(`document.querySelector('.page')?.dataset.page`)
+    for (const route of [API.routes.health, ...(page === 'home' ? [API.routes.announcements] : [])]) {
+      const { requests } = this.#options.world
+      await until(() => requests.slice(this.#requestsTold).some(({ path }) => path.endsWith(route)))
+    }
+    // From now on, it would answer events with requests of its own, sooner or later.
+    await launcher.run(
+      ({ windows }, address) => windows.all()[0]?.page.load(address),
+      `${APP.origin}/graphics-worker.js`,
+    )
+    this.#stateEvents = launcher.events.length
+    this.#state = { ...(await launcher.ask('shell:state')) }
+    this.#names.add('<launcher>', (await launcher.ask('app:info')).launcherId)
+  }
+
+  #starts = 1
   #passed = 0
 
   /** From now on, this text has a readable name. */
@@ -126,9 +186,14 @@ export class Story {
         const { code, message } = Object(error)
         return [`✗ ${code}: ${this.#names.replaceIn(message)}`]
       }
-      this.#reply = reply
-      return () => write(this.#names.replaceIn(reply), '← ', this.#knownParts())
+      return known => {
+        const answer = this.#names.replaceIn(reply)
+        const lines = write(answer, '← ', known)
+        known.note(answer, '←', 3)
+        return lines
+      }
     })
+    this.#answers.note(this.#names.replaceIn(reply), `${channel} ←`, 3)
     return reply
   }
 
@@ -149,53 +214,78 @@ export class Story {
     })
   }
 
+  /** Writes down something else that the player gets. */
+  async shows(title: string, look: () => unknown): Promise<void> {
+    await this.#paragraph(title, async () => {
+      const text = this.#names.replaceIn(String(await look()))
+      return text.split('\n')
+    })
+  }
+
   /** What has become of the data folder. */
   async stored(): Promise<void> {
-    await this.#paragraph(FILES, async () => () => this.#files())
+    await this.#paragraph(FILES, async () => known => this.#files(known))
   }
 
   /** Compares the story with its file. */
   async end(): Promise<void> {
-    await this.#launcher?.stop()
+    await this.launcher.run(() => clock.release())
+    await this.launcher.stop()
     compareWithRecord(this.#file, `${this.#paragraphs.join('\n\n')}\n`)
   }
 
-  async #paragraph(title: string, act: () => Promise<string[] | (() => string[])>): Promise<void> {
+  async #paragraph(
+    title: string,
+    act: () => Promise<string[] | ((known: Known) => string[])>,
+  ): Promise<void> {
     const result = await act()
     const render = () => {
       this.#names.again()
-      const lines = typeof result === 'function' ? result() : result
-      return [title, ...[...lines, ...this.#news()].map(line => `  ${line}`)].join('\n')
+      const known = this.#knownParts()
+      const lines = typeof result === 'function' ? result(known) : result
+      return [title, ...[...lines, ...this.#news(known)].map(line => `  ${line}`.trimEnd())].join('\n')
     }
     const place = this.#known.findIndex(text => text.trimEnd().split('\n')[0] === title)
     const known = this.#known[place]?.trimEnd()
+    const isReporting = () => Number(Object(this.#newState().telemetry).pending) > 0
+    const started = performance.now()
     let text = render()
     let seen = ''
-    const wait = isRecording ? QUIET_MS : this.#isAsKnown ? LIMIT_MS : SHORT_MS
-    for (let end = performance.now() + wait; performance.now() < end; await sleep(LOOK_MS)) {
+    const isPatient = !isRecording && this.#isAsKnown
+    const wait = isPatient ? LIMIT_MS : QUIET_MS
+    for (let end = started + wait; performance.now() < end; await sleep(LOOK_MS)) {
       if (!isRecording && text === known) break
-      const heard = `${this.launcher.events.length} ${this.#options.world.requests.length}`
+      // Whatever else follows from a report follows soon after it.
+      if (isReporting()) end = Math.max(end, Math.min(started + LIMIT_MS, performance.now() + QUIET_MS))
+      const heard = [this.launcher.events, this.#options.world.requests, this.#opened()]
+        .map(({ length }) => length)
+        .join()
       if (heard === seen && title !== FILES) continue
       seen = heard
       const next = render()
-      if (isRecording && next !== text) end = performance.now() + wait
+      if (!isPatient && next !== text) end = performance.now() + wait
       text = next
     }
     if (text === known) this.#known.splice(0, place + 1)
     else this.#isAsKnown = false
     this.#names.keep()
-    this.#reply = undefined
     this.#paragraphs.push(text)
-    this.#state = this.#newState()
+    this.#before = this.#newState()
     this.#eventsTold = this.launcher.events.length
     this.#requestsTold = this.#options.world.requests.length
+    this.#openedTold = this.#opened().length
   }
 
   /** What the page knows, without what it knows twice. */
   #shown(state: Record<string, unknown>): Record<string, unknown> {
     const { badges, ...stats } = Object(state.stats)
     const { stats: counts, ...mods } = Object(state.mods)
-    const shown = { ...state }
+    const rows: Record<string, unknown>[] = Array.isArray(badges) ? badges : []
+    const shown: Record<string, unknown> = {
+      ...state,
+      // The rest follows from these.
+      badges: rows.map(({ id, state, value, unlockedAt, seen }) => ({ id, state, value, unlockedAt, seen })),
+    }
     if (JSON.stringify(badges) === JSON.stringify(state.badges)) shown.stats = stats
     if (JSON.stringify({ ...mods, ...counts }) === JSON.stringify(mods)) shown.mods = mods
     return this.#names.replaceIn(shown)
@@ -203,7 +293,7 @@ export class Story {
 
   #newState(): Record<string, unknown> {
     const state = { ...this.#state }
-    for (const { kind, name, detail } of this.launcher.events.slice(this.#eventsTold)) {
+    for (const { kind, name, detail } of this.launcher.events.slice(this.#stateEvents)) {
       if (kind !== 'push' || name !== 'event:state') continue
       const { settingsChanged, ...parts } = Object(detail)
       Object.assign(state, parts)
@@ -212,26 +302,47 @@ export class Story {
   }
 
   /** What has happened since the last paragraph, in an order that doesn't depend on speed. */
-  #news(): string[] {
+  #news(known: Known): string[] {
     const events = this.launcher.events.slice(this.#eventsTold)
-    const known = this.#knownParts()
-    known.note(this.#names.replaceIn(this.#reply), '←', 3)
-    const told = events.flatMap(({ kind, name, detail }) => {
-      if (kind !== 'push') return [`! the page: ${this.#names.replaceIn(detail)}`]
-      if (STATE_TOO.has(name)) return []
-      return [write(this.#names.replaceIn(detail), `! ${name} `, known).join('\n  ')]
-    })
-    const state = changes(this.#shown(this.#state), this.#shown(this.#newState()))
-    const asked = this.#options.world.requests
-      .slice(this.#requestsTold)
-      .map(({ method, path, query, body }) => {
-        const search = query.size > 0 ? `?${decodeURIComponent(String(query))}` : ''
-        const address = `→ ${method} ${this.#names.replaceIn(path + search)}`
-        return body.length > 0
-          ? write(this.#names.replaceIn(readBody(body)), `${address} `).join('\n  ')
-          : address
+    const told = groupBy(events, ({ kind, name }) => (kind === 'push' ? name : 'the page'))
+    const lines = [...told]
+      .toSorted(([one], [other]) => (one < other ? -1 : 1))
+      .flatMap(([name, all]) => {
+        if (STATE_TOO.has(name)) return []
+        const details = this.#names.replaceIn(all.map(({ detail }) => Object(detail)))
+        const texts = PROGRESS.has(name)
+          ? progressOf(details)
+          : name === 'event:gameLog'
+            ? linesOf(details)
+            : details.map(detail => write(detail, '', known, name).join('\n  '))
+        const unique = new Set(AT_ONCE.has(name) ? texts.toSorted() : texts)
+        return [...unique].map(text => `! ${name} ${text}`)
       })
-    return [...new Set(told).values(), ...state.map(line => `~ ${line}`), ...new Set(asked.sort())]
+    const state = changes(this.#shown(this.#before), this.#shown(this.#newState()))
+    const asked = this.#options.world.requests.slice(this.#requestsTold).map(request => this.#asked(request))
+    const opened = this.#opened().slice(this.#openedTold).split('\n').filter(Boolean)
+    return [
+      ...lines,
+      ...opened.map(target => `→ the system opens ${this.#names.replaceIn(target)}`),
+      ...state.map(line => `~ ${line}`),
+      ...[...groupBy(asked.filter(Boolean).toSorted(), line => line)].map(([line, { length }]) =>
+        line.endsWith('…') ? `${line} ${length}` : line,
+      ),
+    ]
+  }
+
+  #opened(): string {
+    return readFileSync(`${this.#opener}.log`, 'utf8')
+  }
+
+  #asked({ method, path, query, body }: WorldRequest): string {
+    const [, files] = FILES_OF_THE_GAME.exec(path) ?? []
+    if (files) return `→ ${method} ${files}…`
+    if (SIGN_IN.test(path)) return BY_BROWSER.test(path) ? '' : `→ ${method} ${path}`
+    const search = query.size > 0 ? `?${decodeURIComponent(String(query))}` : ''
+    const address = `→ ${method} ${this.#names.replaceIn(path + search)}`
+    if (body.length === 0) return address
+    return write(this.#names.replaceIn(readBody(body)), `${address} `).join('\n  ')
   }
 
   /** What the page knows already. */
@@ -239,10 +350,13 @@ export class Story {
     const known = new Known()
     for (const [part, value] of Object.entries(this.#names.replaceIn(this.#newState())))
       known.note(value, part, 3)
+    // The page's list of badges isn't written out.
+    for (const [text, name] of known) if (/\bbadges\b/.test(name)) known.delete(text)
+    for (const [text, name] of this.#answers) if (!known.has(text)) known.set(text, name)
     return known
   }
 
-  #files(): string[] {
+  #files(known: Known): string[] {
     const { dataDir } = this.launcher
     const lines: string[] = []
     const visit = (folder: string) => {
@@ -256,18 +370,43 @@ export class Story {
           continue
         }
         const full = join(dataDir, path)
-        const isStore = /\.json$/.test(path) && existsSync(full) && statSync(full).size < 100_000
+        const isStore =
+          /\.json$/.test(path) &&
+          !NOTHING_NEW.test(path) &&
+          existsSync(full) &&
+          statSync(full).size < LARGEST_STORE
         const name = this.#names.replaceIn(path)
         if (!isStore) lines.push(name)
         else {
           const content = this.#names.replaceIn(JSON.parse(readFileSync(full, 'utf8')))
-          lines.push(...write(content, `${name} `, this.#knownParts()))
+          lines.push(...write(content, `${name} `, known))
         }
       }
     }
     visit('')
     return lines
   }
+}
+
+/** The steps of each job in one line. */
+function progressOf(details: readonly Record<string, unknown>[]): string[] {
+  const jobs = groupBy(details, ({ jobId, name, type }) => String(jobId ?? name ?? type))
+  return [...jobs].map(([job, all]) => {
+    const steps = all.map(({ phase, label, message }) =>
+      [phase, label && `“${label}”`, message && `(${message})`].filter(Boolean).join(' '),
+    )
+    const instance = all[0]?.instanceId
+    return `${job}${instance ? ` of ${instance}` : ''}: ${[...new Set(steps)].join(', ')}`
+  })
+}
+
+/** The lines of a game, however many came at once. */
+function linesOf(details: readonly Record<string, unknown>[]): string[] {
+  return details.flatMap(({ type, lines }) =>
+    (Array.isArray(lines) ? lines : []).map(
+      ({ level, source, text }) => `${type}: ${level} from the ${source}: ${text}`,
+    ),
+  )
 }
 
 function readBody(body: Buffer): unknown {

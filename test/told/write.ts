@@ -20,22 +20,32 @@ export class Known extends Map<string, string> {
   }
 }
 
-/** Writes a value in one line if it fits, else with a line for each member. */
+/**
+ * Writes a value in one line if it fits, else with a line for each member. Whatever was written once has a name from
+ * then on, which begins with `path`.
+ */
 export function write(
   value: unknown,
   label: string,
   known = new Known(),
-  indent = '',
-  length = LINE_LENGTH,
+  path = label.trim(),
+  { indent = '', length = LINE_LENGTH } = {},
 ): string[] {
   const line = `${indent}${label}${inLine(value, known)}`
-  if (line.length <= length || typeof value !== 'object' || value === null) return [line]
-  const members = Array.isArray(value)
-    ? value.flatMap(member =>
-        write(member, '- ', known, `${indent}  `, value.length < TABLE_LENGTH ? LINE_LENGTH : ROW_LENGTH),
-      )
-    : Object.entries(value).flatMap(([key, member]) => write(member, `${key}: `, known, `${indent}  `))
-  return [`${indent}${label}`.trimEnd(), ...members]
+  if (line.length <= length || typeof value !== 'object' || value === null) {
+    known.note(value, path, 0)
+    return [line]
+  }
+  const inner = `${indent}  `
+  const rows = {
+    indent: inner,
+    length: Array.isArray(value) && value.length >= TABLE_LENGTH ? ROW_LENGTH : LINE_LENGTH,
+  }
+  const lines = [...(membersOf(value) ?? Object.entries(value))].flatMap(([key, member]) =>
+    write(member, Array.isArray(value) ? '- ' : `${key}: `, known, `${path}.${key}`, rows),
+  )
+  known.note(value, path, 0)
+  return [`${indent}${label}`.trimEnd(), ...lines]
 }
 
 function inLine(value: unknown, known: ReadonlyMap<string, string> = new Known()): string {

@@ -85,7 +85,8 @@ const DOCUMENT_BEGINNINGS: unknown[] = [0x7b, 0x5b, 0x3c]
 /** How many requests a connection may carry before it is closed, as web servers do. */
 const REQUESTS_PER_CONNECTION = 100
 
-export async function startWorld({ isTrusted = true } = {}): Promise<World> {
+/** With `staysConnected`, the servers never close an unused connection. */
+export async function startWorld({ isTrusted = true, staysConnected = false } = {}): Promise<World> {
   const routes = new Map<string, Responder>()
   const requests: WorldRequest[] = []
   /** Outside names with their ports. */
@@ -122,6 +123,7 @@ export async function startWorld({ isTrusted = true } = {}): Promise<World> {
   /** The servers don't know a connection before its first request, and never close it. */
   const open = new Set<Socket>()
   for (const server of [plain, secure]) {
+    if (staysConnected) server.keepAliveTimeout = 0
     server.on('connection', (socket: Socket) => {
       open.add(socket)
       socket.once('close', () => open.delete(socket))

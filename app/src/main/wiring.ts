@@ -83,6 +83,7 @@ export function wire(): void {
     servers: servers.list().length,
     scans: scanner.history().scans.length,
   }))
+  servers.onChange(stats.evaluate)
   stats.on(toasts.celebrate)
   stats.on(noteBadges)
   application.on('allWindowsClosed', presence.leavePage)
