@@ -63,7 +63,13 @@ test(
     delete process.env.WAYLAND_DISPLAY
     writeFileSync(zenity, '#!/bin/sh\necho "/chosen/my pack.zip"\n')
     chmodSync(zenity, 0o755)
-    assert.equal(await openFile({ title: 'Open' }), '/chosen/my pack.zip')
+    const clicks = await Promise.all([openFile({ title: 'Open' }), openFile({ title: 'Open' })])
+    assert.deepEqual(clicks, ['/chosen/my pack.zip', null], 'a second click opens no second dialog')
+    // Returns what it was asked for.
+    writeFileSync(zenity, '#!/bin/sh\necho "$*"\n')
+    assert.match((await openFolder({ title: 'Folder' })) ?? '', /--directory/)
+    const saved = await saveFile({ title: 'Save', defaultName: 'mods.json' })
+    assert.match(saved ?? '', /--save .*--filename=\S*mods\.json/)
     writeFileSync(zenity, '#!/bin/sh\nexit 1\n')
     assert.equal(await openFile({ title: 'Open' }), null)
     rmSync(zenity)

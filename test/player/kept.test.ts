@@ -161,7 +161,14 @@ test('a change is kept if the player quits right after it, and whoever loses all
   await launcher.ask('settings:patch', { minecraft: { useInstanceGameDir: false } })
   assert.deepEqual(await folders(), [gameDir])
   await launcher.ask('settings:patch', { minecraft: { autoConnect: 'last.example' } })
-  await launcher.stop()
+  await launcher.run(({ application }) => {
+    // The launcher waits 15 s for what never finishes saving.
+    const { setTimeout } = globalThis
+    const hurried = (action: () => void, ms?: number) => setTimeout(action, ms === 15_000 ? 500 : ms)
+    globalThis.setTimeout = Object.assign(hurried, setTimeout)
+    application.on('aboutToQuit', () => new Promise(() => {}))
+  })
+  assert.equal((await launcher.stop()).code, 0)
   assert.match(readFileSync(join(dataDir, 'settings.json'), 'utf8'), /last\.example/)
   writeFileSync(join(dataDir, 'settings.json'), '')
   await start()

@@ -16,6 +16,7 @@ import {
   downloadFile,
   type FileDownloadProgress,
   HttpError,
+  inPlainWords,
   postJson,
   type RequestOptions,
   request,
@@ -180,6 +181,8 @@ test('a failed connection is explained in plain words', async t => {
   const { port } = stranger.address() as AddressInfo
   const mail = request(`http://127.0.0.1:${port}/`, { retries: 0 })
   await assert.rejects(mail, /^Error: The server sent an answer/)
+  for (const code of ['CERT_HAS_EXPIRED', 'CERT_NOT_YET_VALID'])
+    assert.match(String(inPlainWords(Object.assign(new Error(code), { code }))), /date or time may be wrong/)
 })
 
 test('a distant server is reached even if its other address is dead', {

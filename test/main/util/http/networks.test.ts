@@ -177,11 +177,14 @@ test('all files on a shared connection arrive, even if a proxy answers only one 
 
 test('a proxy is used if the computer is set up for one', async t => {
   const asked: unknown[] = []
+  const known = `Basic ${Buffer.from('me:secret').toString('base64')}`
   const sockets: Socket[] = []
   const proxy = createServer().on('connect', ({ url, headers }, near: Socket) => {
     asked.push(url, headers['proxy-authorization'])
     // Proxies of companies are overloaded now and then.
     if (asked.length === 2) return near.end('HTTP/1.1 502 Bad Gateway\r\n\r\n')
+    if (headers['proxy-authorization'] !== known)
+      return near.end('HTTP/1.1 407 Proxy Authentication Required\r\n\r\n')
     const far = connect({ host: 'files.example', port: 443 })
     sockets.push(near, far)
     for (const socket of [near, far]) socket.on('error', () => undefined)
@@ -209,8 +212,12 @@ test('a proxy is used if the computer is set up for one', async t => {
   world.route('https://api.example/near', { body: 'near' })
   assert.equal(await (await request('https://files.example/far', { retries: 1 })).text(), 'far')
   assert.equal(await textOf('https://api.example/near'), 'near')
-  const way = ['files.example:443', `Basic ${Buffer.from('me:secret').toString('base64')}`]
+  const way = ['files.example:443', known]
   assert.deepEqual(asked, [...way, ...way])
+
+  process.env.HTTPS_PROXY = `me:forgotten@127.0.0.1:${address.port}`
+  dropConnections()
+  await assert.rejects(textOf('https://files.example/far'), /Check its address and password/)
 
   process.env.HTTPS_PROXY = 'http://'
   dropConnections()
