@@ -24,6 +24,7 @@ import { unreadable } from '../services/store-file.js'
 import { amount } from '../util/amount.js'
 import { diskTrouble } from '../util/files.js'
 import { send } from './push.js'
+import { showOrReopen } from './window.js'
 
 /** A new message about the search for a broken mod replaces the last one, which isn't true any more. */
 const SEARCH = 'search'
@@ -114,6 +115,18 @@ export function showModChange(event: ModEvent): void {
       sticky: true,
       actions: [{ id: 'open:mods', label: 'Show mods', instance: { id, name } }],
     })
+    return
+  }
+  if (event.type === 'needed') {
+    const { world, missing } = event
+    send('event:toast', {
+      kind: 'error',
+      title: `Don’t open “${world}” yet`,
+      message: `It was played with mods that the running game doesn’t have, and would lose everything that they have added: ${missing}. Close the game, install them, then play again.`,
+      sticky: true,
+    })
+    // The player is on the way back to the game.
+    showOrReopen()
     return
   }
   // A search for a broken mod switches mods in each round, and once more at its end.

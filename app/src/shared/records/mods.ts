@@ -244,4 +244,13 @@ export interface FolderChangeEvent {
   count: number
 }
 
-export type ModEvent = ModFlaggedEvent | FolderChangeEvent
+/** The player has brought a world into a running game that lacks mods for it. */
+export interface ModsNeededEvent {
+  type: 'needed'
+  instanceId: string
+  world: string
+  /** The names of some of them, for the player. */
+  missing: string
+}
+
+export type ModEvent = ModFlaggedEvent | FolderChangeEvent | ModsNeededEvent

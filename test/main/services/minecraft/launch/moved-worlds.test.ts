@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { test } from 'node:test'
 import { noteLastGame } from '#app/main/services/instance-recovery.js'
 import * as instances from '#app/main/services/instances.js'
+import { watchArrivals } from '#app/main/services/minecraft/launch/arriving-worlds.js'
 import {
   missingMods,
   neededMods,
@@ -12,6 +13,7 @@ import {
 } from '#app/main/services/minecraft/launch/last-mods.js'
 import * as mods from '#app/main/services/mods/index.js'
 import { paths } from '#app/main/services/paths.js'
+import type { ModEvent } from '#app/shared/records/mods.js'
 import { until } from '../../../../until.js'
 import { fabricMod, startLibrary } from '../../mods/mods-folder.js'
 
@@ -149,6 +151,18 @@ test('worlds that are made or arrive during a game know their own mods', async (
     cpSync(made, join(instances.gamePath(other.id), 'saves', 'Brought'), { recursive: true })
   })
   assert.deepEqual(await missing(other.id), ['boats'])
+
+  const told: ModEvent[] = []
+  const stopListening = mods.on(event => event.type === 'needed' && told.push(event))
+  const ended = until(() => told.length > 0)
+  await watchArrivals(other.id, instances.gamePath(other.id), ended)
+  // The player installs the mod too late for this game.
+  add(other.dir, 'boats')
+  save(other.id, 'Another')
+  cpSync(made, join(instances.gamePath(other.id), 'saves', 'Now'), { recursive: true })
+  await ended
+  stopListening()
+  assert.deepEqual(told, [{ type: 'needed', instanceId: other.id, world: 'Now', missing: 'boats' }])
   await mods.remove(modded.id, 'boats.jar')
   assert.deepEqual(await missing(modded.id), [], 'the player knows what that costs the worlds here')
 })

@@ -26,6 +26,7 @@ import { paths } from '../../paths.js'
 import { managedLabel } from '../../server-mod-names.js'
 import * as stats from '../../stats/index.js'
 import type { LaunchSpec } from '../types.js'
+import { watchArrivals } from './arriving-worlds.js'
 import { sendCrashReport } from './crash-report.js'
 import { forceEnd, runTaskkill } from './forced-end.js'
 import { GameOutput } from './game-output.js'
@@ -150,6 +151,9 @@ export async function startGame(spec: LaunchSpec, check = () => {}, onStart = ()
   game.ended = end.then(() => tidyUp(game, account.accessToken))
   // Whatever happens in there, somebody already watches the game.
   onStart()
+  watchArrivals(instanceId, gameDirectory, game.ended).catch(error =>
+    log.warn(`Nobody watches for new worlds: ${messageOf(error)}`),
+  )
   stats.startSession(instanceId)
   const loadsMods = versionId === instance.loader?.profile
   if (loadsMods && !serverMods.isDisabled()) serverMods.startLive(instanceId)

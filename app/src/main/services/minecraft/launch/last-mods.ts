@@ -113,7 +113,8 @@ export function passOnMods(instanceId: string): void {
   if (heir !== undefined && mods.length > 0) addLastMods(instances.modsPath(heir), [heir, ...others], mods)
 }
 
-function missingAmong(earlier: readonly PlayedMod[], listed: readonly ListedMod[]): MissingMod[] {
+/** Which of these mods aren't among those that are listed, or only in an older version. */
+export function missingAmong(earlier: readonly PlayedMod[], listed: readonly ListedMod[]): MissingMod[] {
   return earlier.flatMap(mod => {
     const { id, name, version, file } = mod
     const forms = mods.formsOf(file)

@@ -235,7 +235,7 @@ function worldNames(worlds: readonly string[]): string {
   return someOf(worlds.map(world => `“${basename(world)}”`))
 }
 
-function someOf(names: readonly string[]): string {
+export function someOf(names: readonly string[]): string {
   const more = names.length - NAMED
   return names.slice(0, NAMED).join(', ') + (more > 0 ? ` and ${more} more` : '')
 }

@@ -1,0 +1,39 @@
+/** A running game also shows worlds that the player brings only now, and opens them without the mods that they need. */
+import { join } from 'node:path'
+import { listFolder } from '../../../util/files.js'
+import { logger } from '../../../util/logger.js'
+import * as mods from '../../mods/index.js'
+import { missingAmong } from './last-mods.js'
+import { someOf } from './refusals.js'
+import { modsOf } from './world-mods.js'
+
+const LOOK_MS = 2000
+
+const log = logger.scope('launch')
+
+/** Tells the player about each such world, once, until the game has ended. */
+export async function watchArrivals(
+  instanceId: string,
+  gameFolder: string,
+  ended: Promise<unknown>,
+): Promise<void> {
+  const saves = join(gameFolder, 'saves')
+  const known = new Set(listFolder(saves))
+  let timer: NodeJS.Timeout | undefined
+  const stop = () => clearInterval(timer)
+  // Those that arrive later aren't in the game.
+  const loaded = (await mods.list(instanceId)).mods
+  timer = setInterval(() => {
+    for (const name of listFolder(saves).filter(name => !known.has(name))) {
+      // The game's own new worlds have no list, and that of a large one may still be on its way.
+      const needed = modsOf(join(saves, name))?.mods
+      if (!needed) continue
+      known.add(name)
+      const missing = missingAmong(needed, loaded).map(mod => mod.name)
+      if (missing.length === 0) continue
+      log.info(`A world has arrived without mods that it needs: ${missing.length}`)
+      mods.tell({ type: 'needed', instanceId, world: name, missing: someOf([...new Set(missing)]) })
+    }
+  }, LOOK_MS).unref()
+  ended.then(stop, stop)
+}
