@@ -156,8 +156,10 @@ describe('the game logs', () => {
   it('of an instance that has never run are the live log', async () => {
     logs.pushLines('a\nb\n')
     assert.deepEqual(await logs.read(id, undefined, 1), { file: null, lines: ['b'], live: true, files: [] })
-    const { source, file, meta } = await logs.analyse(id)
-    assert.deepEqual([source, file], ['Live log', undefined])
+    // That isn't what the game said.
+    logs.pushGameLine('Exception in thread "main" java.lang.OutOfMemoryError', 'launcher')
+    const { source, file, signature, meta } = await logs.analyse(id)
+    assert.deepEqual([source, file, signature], ['Live log', undefined, null])
     assert.deepEqual(
       [meta.instanceName, meta.version, meta.loader, meta.modCount],
       ['Logs', '1.20.1', 'None', 0],
@@ -381,6 +383,12 @@ describe('the game logs', () => {
     const whole = await logs.analyse(id)
     assert.deepEqual([whole.file, whole.suspects[0]?.modId], [newest, 'create'])
     assert.equal((await logs.analyse(id, report)).suspects[0]?.modId, 'lantern', 'other games don’t matter')
+
+    // If Java itself crashes, it prints little more than where it has written the rest.
+    const fatal = '# A fatal error has been detected by the Java Runtime Environment:\n'
+    write('', 'hs_err_pid78.log', `${fatal}# Problematic frame:\n# C  [libpulse.so.0+0x1]\n`, -300)
+    const printed = write('logs/launcher', 'run-6.log', `${fatal}# /game/hs_err_pid78.log\n`, -300)
+    assert.match((await logs.analyse(id, printed)).cause, /in libpulse\.so\.0/)
 
     logs.findSuspectsIn(async () => Promise.reject(new Error('unreadable')))
     assert.equal((await logs.analyse(id, latest)).meta.modCount, 0)

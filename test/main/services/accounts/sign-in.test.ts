@@ -306,6 +306,10 @@ test("an expired sign-in stays marked until the next one, and a lost connection 
   signedInBefore(alex)
   await accounts.signInWithSession(token)
   assert.equal(accounts.active()?.source, 'microsoft', 'it can be renewed, unlike the session')
+  updateAccount({ id: alex.id, sessionEndsAt: Date.now() - 3_600_000 })
+  await endOldSessions()
+  updateAccount({ id: alex.id, sessionEndsAt: null })
+  assert.equal(needsSignIn(), false)
   ledger.revokeAll('refresh-token')
   assert.equal((await accounts.accessTokenFor()).token, token)
   assert.deepEqual([needsSignIn(), accounts.active()?.source], [false, 'session'])
@@ -486,10 +490,12 @@ test('a game session is found in a longer text, and checked', async () => {
     ['a'.repeat(4097), /too long/],
     ['https://example.com/?token=abcdef', /characters/],
     [claims({ exp: seconds - 7200 }), /2 hours ago/],
+    [claims({ exp: seconds - 3 * 86_400 }), /3 days ago/],
     [claims({ nbf: seconds + 3600 }), /isn’t valid yet/],
     ['a-token-that-nobody-has-given', /don’t accept this session/],
   ]
   for (const [text, words] of refused) await assert.rejects(accounts.signInWithSession(text), words)
+  await offline(() => assert.rejects(accounts.signInWithSession(token), /can’t be reached/))
 
   const asked = world.count('https://api.minecraftservices.com/minecraft/profile')
   await accounts.accessTokenFor()
