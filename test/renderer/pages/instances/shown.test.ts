@@ -23,7 +23,7 @@ test('everything on an instance’s card is for this instance', () =>
     state: { ...EVENING, instances: { ...EVENING.instances, list: SORTABLE } },
     replies: REPLIES,
     press: '.page-head, .inst-card:nth-child(-n+2)',
-    typed: { 'Search instances…': 'bench 1.20' },
+    typed: { 'Search instances…': ' BENCH 1.20' },
     stories: {
       'A game starts and ends': [
         ['event:gameState', { state: 'preparing', instanceId: 'kotipelto' }],

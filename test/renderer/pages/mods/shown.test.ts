@@ -128,6 +128,11 @@ const INSTALLED = {
   switchedOn: ['Swift'],
   projects: ['map'],
 }
+const UPGRADE = { ...INSTALLED, installed: [{ name: 'lantern-3.jar', blocked: false }], switchedOn: [] }
+const TWO_VERSIONS = {
+  ...LIST,
+  mods: [...MODS, mod('lantern-3.jar', 'Lantern', { modId: 'lantern', version: '3.0' })],
+}
 const MOD_REPLIES: Replies = {
   ...REPLIES,
   'mods:refresh': LIST,
@@ -177,7 +182,7 @@ test('the mods page shows and does the right things with mods of all kinds', () 
     replies: MOD_REPLIES,
     press:
       '.page-head, .mods__toolbar, .mod-card:is(:nth-child(1), :nth-child(4)), .mod-card :is(.switch, .btn--quiet)',
-    typed: { 'Search mods…': 'oona' },
+    typed: { 'Search mods…': ' OONA' },
     stories: {
       'Another instance is selected while a mod is being switched': [
         { 'mods:setEnabled': late(switched('lantern.jar.disabled')), 'mods:refresh': OTHER_LIST },
@@ -343,6 +348,21 @@ test('the catalogue offers what fits, and installs what was pressed', () =>
         'Install Path map',
         'Done',
         'Find mods',
+        5000,
+      ],
+      'An older version of the new mod is still on': [
+        { 'mods:installProject': UPGRADE, 'mods:list': TWO_VERSIONS },
+        'Install Path map',
+        'Switch off Lantern 2.4.1',
+      ],
+      'An older version is on in the instance that was selected meanwhile': [
+        {
+          'mods:installProject': late(UPGRADE),
+          'mods:list': { ...TWO_VERSIONS, instanceId: 'redstone' },
+        },
+        'Install Path map',
+        'Done',
+        MOVES,
         5000,
       ],
       'Installations end differently': [
