@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, mock, test } from 'node:test'
@@ -53,6 +53,12 @@ test('every picture is shown once before any is repeated, at the interval that t
   assert.deepEqual([enabled, nextAt], [false, null])
   mock.timers.tick(3_600_000)
   assert.equal(wallpaper.state().current, current)
+})
+
+test('a deleted picture isn’t shown again', () => {
+  for (const name of ['10 %.png', '9.WEBP']) rmSync(join(folder, 'wallpapers', name))
+  const { current, upcoming } = wallpaper.rescan()
+  assert.deepEqual(new Set([current, ...upcoming]), new Set(['app://assets/wallpapers/dawn.jpg']))
 })
 
 test('new players see the field at dawn first', () => {
