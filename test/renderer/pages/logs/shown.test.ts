@@ -179,7 +179,6 @@ const ANSWERS: Replies = {
   'ai:explainCrash': { result: { text: 'VERDICT: The mods are from different years.' } },
 }
 const searching = (run: BisectStatus): Replies => ({ ...ANSWERS, 'mods:bisect': { run } })
-const PAGE = '.page:not([data-state="exiting"])'
 
 const OTHER_LOG: LogFileInfo = { ...LATEST, name: 'redstone.log', path: '/games/redstone/logs/redstone.log' }
 const MOVES: PushedEvent = ['event:state', { instances: { selectedId: 'redstone' } }]
@@ -266,7 +265,7 @@ test('a crash is explained with its suspects, and each fix leads to its place', 
     state: EVENING,
     replies: ANSWERS,
     first: ['Analyse'],
-    within: `${PAGE} .logs__analysis`,
+    within: '.logs__analysis',
   }))
 
 test('while a game runs, its lines appear as it writes them', () => {
@@ -292,12 +291,12 @@ test('while a game runs, its lines appear as it writes them', () => {
     state: { ...EVENING, play },
     replies: ANSWERS,
     events,
-    press: `${PAGE} .logs__body`,
+    press: '.logs__body',
   })
 })
 
 test('the search for a broken mod asks how the round went, and says what it has found', async () => {
-  const scene = { page: 'logs', state: EVENING, within: `${PAGE} .bisect, #spoken` } as const
+  const scene = { page: 'logs', state: EVENING, within: '.bisect, #spoken' } as const
   const events: PushedEvent[] = [['event:modBisect', { run: ROUND }]]
   const later = (run: Partial<BisectStatus>): PushedEvent => [
     'event:modBisect',
@@ -341,8 +340,8 @@ test('the search for a broken mod asks how the round went, and says what it has 
     events: [['event:modBisect', { run: server }]],
     // Another search in this instance would find nothing new.
     first: ['Analyse'],
-    within: `${PAGE} .bisect, ${PAGE} .logs__analysis`,
-    press: `${PAGE} .bisect`,
+    within: '.bisect, .logs__analysis',
+    press: '.bisect',
   })
 })
 
@@ -380,5 +379,5 @@ test('while a log is analysed or an answer is saved, the logs page shows that', 
       'mods:bisectCancel': NEVER,
       'play:launch': NEVER,
     },
-    press: `${PAGE} .bisect, ${PAGE} .logs__analysis`,
+    press: '.bisect, .logs__analysis',
   }))

@@ -107,7 +107,7 @@ test('the card of an account says how long its sign-in lasts', async () => {
   const card = {
     page: 'profile',
     replies: ANSWERS,
-    within: '.page:not([data-state="exiting"]) .player',
+    within: '.player',
   } as const
   await stage.plays('pages/profile/tired', { ...card, state: as(TIRED), press: '.none' })
   await stage.plays('pages/profile/session', { ...card, state: as(VEIKKO), press: '.none' })
@@ -142,7 +142,7 @@ test('what the profile can’t do without a connection, or is refused, is said',
     state: as(),
     replies,
     events: [['event:net', { online: false, checkedAt: NOW }]],
-    within: '.page:not([data-state="exiting"]) .player',
+    within: '.player',
     press: '.none',
   })
 })
@@ -158,7 +158,5 @@ test('while the profile waits for an answer, the button that was pressed says so
       'discord:refresh': NEVER,
       'diag:report': NEVER,
     },
-    press: ['.player', '.listing', '.computer', '.panel__head']
-      .map(part => `.page:not([data-state="exiting"]) ${part}`)
-      .join(),
+    press: '.player, .listing, .computer, .panel__head',
   }))

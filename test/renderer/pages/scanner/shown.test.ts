@@ -241,7 +241,6 @@ const scanned = (phase: ScanPhase, name: string): PushedEvent => [
   'event:scanProgress',
   { type: 'scan-progress', phase, percent: 42, name },
 ]
-const REPORT = '.page:not([data-state="exiting"]) .scan-report'
 
 let stage: Stage
 before(async () => {
@@ -303,7 +302,7 @@ test('a report says what a file does, how sure that is, and what to do', () =>
     state: EVENING,
     replies: { ...ANSWERS, 'scan:run': { report: THIEF } },
     first: ['Choose a file', 'All the details'],
-    within: REPORT,
+    within: '.scan-report',
   }))
 
 test('a scan that is still running from an earlier visit shows its progress', () =>

@@ -103,17 +103,9 @@ const ANSWERS: Replies = {
   'servers:search': { source: 'backend', servers: DIRECTORY.slice(1), total: 2 },
 }
 
-const PAGE = '.page:not([data-state="exiting"])'
 /** The servers differ in what they show, but their buttons are the same. */
-const PRESSED = [
-  '.page-head',
-  '.quick',
-  '.server-tools',
-  '[data-group=favourites]',
-  '[data-group="tag:trade"]',
-  '.directory',
-]
-const inPage = (parts: readonly string[]) => parts.map(part => `${PAGE} ${part}`).join()
+const PRESSED =
+  '.page-head, .quick, .server-tools, [data-group=favourites], [data-group="tag:trade"], .directory'
 
 let stage: Stage
 before(async () => {
@@ -127,7 +119,7 @@ test('the servers page shows who is on, and every button does what it says', () 
     state: EVENING,
     replies: ANSWERS,
     events: [['event:serverPing', { type: 'server', serverId: 'vaara', server: { ping: online(0, 7, 8) } }]],
-    press: inPage(PRESSED),
+    press: PRESSED,
     typed: { 'Filter your servers…': ' DARK' },
     stories: {
       'An earlier search answers last': [
@@ -217,7 +209,7 @@ test('what the back end refuses is said on the servers page, with its reason', (
       'servers:search': refusal,
       clipboard: refusal,
     },
-    press: inPage(['.page-head', '.quick', '[data-group=favourites]', '.directory-card--featured']),
+    press: '.page-head, .quick, [data-group=favourites], .directory-card--featured',
   })
 })
 
@@ -233,10 +225,5 @@ test('while the back end works on something for the servers page, that can be se
       'servers:pingAll': NEVER,
       'servers:quickConnect': NEVER,
     },
-    press: inPage([
-      '.page-head',
-      '.quick',
-      '[data-group=favourites] .server-card__actions',
-      '.directory-card--featured',
-    ]),
+    press: '.page-head, .quick, [data-group=favourites] .server-card__actions, .directory-card--featured',
   }))
