@@ -40,6 +40,19 @@ test('a player who comes back the next day sees the play time of that day', asyn
   await launcher.waitFor(`import('/page.js').then(({ store }) => store.state.stats.todayMs === 0)`)
 })
 
+test('another look can be seen at once, also without a wallpaper', async () => {
+  for (const [appearance, look] of [
+    [{ paletteFromWallpaper: false }, '[data-palette="off"]'],
+    [{ theme: 'dusk' }, '[data-theme="dusk"]'],
+  ] as const) {
+    await launcher.run(
+      ({ windows }, appearance) => windows.all()[0]?.page.send('event:settings', { appearance }),
+      appearance,
+    )
+    await launcher.waitFor(`document.querySelector('${look}')`)
+  }
+})
+
 test('a page that was left is no longer at work', async () => {
   const left = await launcher.evaluate(`(async () => {
     const { router, store } = await import('/page.js')

@@ -88,13 +88,20 @@ test("if a page can't be opened, the home page opens with a message, and also at
   )
 })
 
-test('a page can be left even if closing it fails', async () => {
+test('a page can be left even if closing it fails, and the next one gets the focus', async () => {
   await page.run(async () => {
     const router = await import('#app/renderer/js/app/router.js')
-    await router.go('servers')
-    await router.go('home')
+    const leave = async (id: PageId) => {
+      const button = document.createElement('button')
+      router.current()?.node.append(button)
+      button.focus()
+      await router.go(id)
+    }
+    await leave('servers')
+    await leave('home')
   })
   assert.deepEqual((await outcome()).shown, ['home'])
+  await page.until('.page[data-page="home"]:focus')
 })
 
 test('a page can be left while it is still being built, and is destroyed once it is ready', async () => {
@@ -134,6 +141,8 @@ test('a page keeps its scroll position, and a reload also keeps its parameters',
     await place()
     router.current()?.node.scrollTo(0, 700)
     router.setParams('home', { section: 'badges' })
+    // From a page that was left, but is still at work.
+    router.setParams('servers', { section: 'survival' })
     await router.reload()
     const reloaded = [await place(), router.current()?.params.section]
     await router.go('servers')

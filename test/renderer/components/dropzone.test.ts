@@ -66,11 +66,12 @@ test('a cheat that was dropped is named, and can be removed from all instances t
   )
   const flag = { label: 'Wurst', evidence: 'wurst' }
   const name = 'wurst <b>.jar'
-  await drop([name], {
+  const reply = {
     ...NOTHING,
     installed: [{ name }],
     flagged: [{ instanceId: 'own', name, flag, signal: 'net/wurst', blocked: true }],
-  })
+  }
+  await drop([name], reply)
   assert.deepEqual(await texts('.modal h2'), ['This mod was flagged'])
   assert.deepEqual(await texts('.setting'), [`${name}Wurst · found by “net/wurst”Switched offRemove…`])
   await page.clickButton(`Remove ${name}`)
@@ -84,6 +85,16 @@ test('a cheat that was dropped is named, and can be removed from all instances t
     const { partly } = await import('../../partly.js')
     register(partly({ id: 'mods', mount: () => ({}) }))
   })
+  await page.clickButton('Done')
+  await drop([name], reply)
+  const openPages = () =>
+    page.run(() =>
+      Array.from(
+        document.querySelectorAll<HTMLElement>('.page:not([data-state="exiting"])'),
+        ({ dataset }) => dataset.page,
+      ),
+    )
+  assert.deepEqual(await openPages(), ['home'], '“Done” leaves the player where they are')
   await page.clickButton('Open mods')
   await page.until('.page[data-page="mods"]')
 })

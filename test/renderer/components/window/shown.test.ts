@@ -96,7 +96,7 @@ const scenes: Readonly<Record<string, Scene>> = {
     },
   }),
   notifications: scene('#menuLayer', {
-    first: ['2 unread notifications'],
+    first: ['3 unread notifications'],
     events: [
       [
         'event:toast',
@@ -109,6 +109,7 @@ const scenes: Readonly<Record<string, Scene>> = {
       ],
       ['event:toast', { kind: 'badge', title: 'First steps', message: 'You started the game.' }],
       ['event:toast', { kind: 'info', title: 'Nothing to keep' }],
+      ['event:toast', { kind: 'info', title: 'Worth keeping', sticky: true }],
     ],
   }),
   messages: scene('#toasts', {
