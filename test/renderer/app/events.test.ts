@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { beforeEach, mock, test } from 'node:test'
 import type { EventChannel, Events } from '../../../app/src/shared/channels.js'
+import type { BadgeRow, StatsSummary } from '../../../app/src/shared/records/stats.js'
 import { partly } from '../../partly.js'
 
 type Push = <C extends EventChannel>(channel: C, payload: Partial<Events[C]>) => void
@@ -93,6 +94,12 @@ test('a new start of the game removes the result of the last one', () => {
   push('event:gameState', { type: 'status', state: 'preparing', at: 1 })
   push('event:gameState', { type: 'status', state: 'starting', at: 2 })
   assert.deepEqual(store.state.play, { type: 'status', state: 'starting', at: 2, running: true })
+})
+
+test('a new badge is on the badge wall, too', () => {
+  const badges = [partly<BadgeRow>({ id: 'first' })]
+  push('event:state', { stats: partly<StatsSummary>({ badges }) })
+  assert.deepEqual(store.state.badges, badges)
 })
 
 test('a server that goes offline keeps nothing from its last result', () => {

@@ -98,6 +98,7 @@ test('a click reaches its button while the sidebar is being updated', async () =
   await patch({ mods: { count: 7 }, instances: { lastPlayedId: 'b' } })
   await page.point('.nav[aria-label^="Mods"]', 'release')
   assert.match(await asked(), /go "mods";$/)
+  assert.equal(await page.run(() => document.activeElement?.tagName), 'BODY', 'the new page gets the focus')
 })
 
 test('the marker is next to the open page, even in the footer', async () => {

@@ -182,8 +182,9 @@ test('choosing an earlier skin fills in its address and its arms', async () => {
     { id: '2', state: 'INACTIVE', url: 'https://skins.example/old.png', variant: 'SLIM' },
   ]
   const account = { ...ALEX, skins, activeSkin: skins[0] }
-  await patch({ accounts: { accounts: [account], activeId: 'a', active: account } })
-  await open('skinChanger')
+  // Somebody else plays.
+  await patch({ accounts: { accounts: [account, SAM], activeId: 's', active: SAM } })
+  await open('skinChanger', 'a')
   await page.clickButton('Slim')
   assert.deepEqual(await texts('.skin .select__value'), ['Slim'])
   await page.clickButton('Wear this skin')

@@ -25,7 +25,7 @@ const WIDE: ShellState = {
   settings: { ...settings, appearance: { ...settings.appearance, sidebarCompact: false } },
 }
 const [, redstone] = INSTANCES
-const [, , sisko = null] = ACCOUNTS
+const [aino = null, , sisko = null] = ACCOUNTS
 /** Everything below the names of the pages. */
 const CARDS = '.sidebar__label, .sidebar__section:not(:has([aria-label^="Home"]))'
 const SERVERS = {
@@ -40,6 +40,10 @@ const scenes: Readonly<Record<string, Scene>> = {
   'sidebar-wide': scene('#sidebar', {
     state: { ...WIDE, accounts: { accounts: ACCOUNTS, activeId: 'sisko', active: sisko } },
     press: CARDS,
+    stories: {
+      'Somebody else plays': [['event:state', { accounts: { activeId: 'aino', active: aino } }]],
+      'The keyboard opens a list, not the card around it': ['Switch instance', '<Escape>', '<Enter>'],
+    },
   }),
   'sidebar-while-playing': scene('#sidebar', {
     state: WIDE,

@@ -48,7 +48,9 @@ const scenes: Readonly<Record<string, Scene>> = {
   'play a version that is gone': play(refused('1.21.11 <b> is gone.', 'E_VERSION')),
   'play after the sign-in has expired': play(refused('Aino_P <b> isn’t signed in.', 'E_ACCOUNT')),
   'play on a full disk': play(refused('There’s no space for the game.'), {
-    stories: { 'The player looks for the reason later': ['Play', 10_000, '1 unread notification'] },
+    stories: {
+      'The player looks for the reason later': ['Play', 60_000, 'Play', 10_000, '2 unread notifications'],
+    },
   }),
   'play while another game starts': play({}, game('preparing', 'redstone')),
   stop: play(
