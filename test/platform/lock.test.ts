@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { spawnSync } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdtempSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -28,10 +28,15 @@ test('a launcher that can’t be told about a second start keeps its lock', t =>
   assert.deepEqual(answers, [1], 'Windows lets the first launcher come to the front')
 })
 
-test('a launcher that ends leaves the lock to the one that has taken it over', t => {
+test('a lock that was left in the middle of a takeover is taken, and left to whoever takes it over next', t => {
   const folder = mkdtempSync(join(tmpdir(), 'lock-'))
   t.after(() => remove(folder))
+  const { pid } = spawnSync(process.execPath, ['--version'])
+  writeFileSync(join(folder, 'instance.lock'), JSON.stringify({ pid, identity: 'ended', socket: '' }))
+  mkdirSync(join(folder, 'instance.lock.takeover'))
   const script = `
+    const now = performance.now.bind(performance)
+    performance.now = () => now() * 20
     const { setDataFolder } = await import('#app/platform/folders.js')
     const { requestLock } = await import('#app/platform/lock.js')
     const [folder, file] = process.argv.slice(1)
@@ -41,7 +46,7 @@ test('a launcher that ends leaves the lock to the one that has taken it over', t
     process.exit()`
   const file = join(folder, 'instance.lock')
   const args = ['--input-type=module', '-e', script, folder, file]
-  const { status, stderr } = spawnSync(process.execPath, args, { encoding: 'utf8' })
+  const { status, stderr } = spawnSync(process.execPath, args, { encoding: 'utf8', timeout: 60_000 })
   assert.equal(status, 0, stderr)
   assert.ok(existsSync(file))
 })

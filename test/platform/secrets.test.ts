@@ -25,19 +25,32 @@ function runIn(folder: string, command: string[], env: Record<string, string> = 
   return stdout.trim()
 }
 
-test('without protected storage nothing is sealed, and asking for it does no harm', {
+test('without protected storage nothing is sealed, and the system is asked again only if the player needs it', {
   skip: isLinux ? false : 'this system always has a store',
 }, t => {
   const folder = mkdtempSync(join(tmpdir(), 'secrets-'))
   t.after(() => remove(folder))
   const program = `
+    const programs = process.getBuiltinModule('node:child_process')
+    const { execFile } = programs
+    let asked = 0
+    programs.execFile = (...all) => {
+      asked += 1
+      return execFile(...all)
+    }
+    process.getBuiltinModule('node:module').syncBuiltinESMExports()
     const { seal, unlock } = await import(${secrets})
     const isOpen = await unlock()
+    await unlock()
+    await unlock({ again: true })
     let refused = false
     try { seal('text') } catch { refused = true }
-    console.log(isOpen, refused)`
+    console.log(isOpen, refused, asked)`
   const nowhere = { DBUS_SESSION_BUS_ADDRESS: `unix:path=${folder}/none` }
-  assert.equal(runIn(folder, [process.execPath, '--input-type=module', '-e', program], nowhere), 'false true')
+  assert.equal(
+    runIn(folder, [process.execPath, '--input-type=module', '-e', program], nowhere),
+    'false true 2',
+  )
 })
 
 test('a later run can open a sealed text, unless it was changed', {
