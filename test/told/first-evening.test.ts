@@ -55,6 +55,7 @@ test('the first evening goes as written', LINUX, async () => {
   await story.sees('Alex signs in', () =>
     launcher.told('event:loginFlow').some(({ status }) => status === 'done'),
   )
+  signIn.ledger.clockAheadMs = START - Date.now()
   await story.ask('accounts:addSession', story.name('<session of Sam>', signIn.game.tokenFor(sam)))
   await story.ask('accounts:addSession', 'no token')
   await story.ask('accounts:setActive', sam.id)

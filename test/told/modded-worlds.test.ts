@@ -55,7 +55,8 @@ test('worlds with mods are played as written', LINUX, async () => {
 
   const story = new Story('modded-worlds', {
     dataDir,
-    settings: { general: { wizardCompleted: true } },
+    // Whether the launcher notices its own changes once more depends on the disk.
+    settings: { general: { wizardCompleted: true }, performance: { watchFilesystem: false } },
     world,
     names: { '<test>': folder },
     varies: ['javas', 'summary.bytes', 'summary.totalBytes', 'files.size'],
@@ -116,12 +117,12 @@ test('worlds with mods are played as written', LINUX, async () => {
   await story.ask('brand:pin', 'pelto-brand', 'brand-6')
   await story.ask('brand:setEnabled', false)
 
-  order(game('lanterns'), 'out [18:00:00] [Render thread/INFO]: The lamps are lit')
+  order(game('lanterns'), 'out [18:00:00] [Render thread/INFO]: The lamps are lit', 'wait 600000')
   await story.ask('play:launch', { instanceId: 'lanterns' })
   await story.ask('play:launch', { instanceId: 'ghosts' })
   await story.ask('play:status')
-  await story.ask('play:launch', { instanceId: 'lanterns' })
-  await story.ask('instances:remove', 'ghosts', true)
+  await story.ask('instances:remove', 'lanterns', true)
+  await story.ask('versions:install', {})
   await story.ask('logs:liveStart')
   await story.pass(25)
   await story.ask('play:kill')
@@ -129,13 +130,17 @@ test('worlds with mods are played as written', LINUX, async () => {
   await story.ask('logs:liveStop')
   await story.ask('stats:summary')
 
-  order(game('lanterns'), 'out java.lang.OutOfMemoryError: Java heap space', 'exit 1')
-  await story.ask('play:launch', {})
-  await until(() => launcher.told('event:gameState').at(-1)?.state === 'stopped')
+  order(game('lanterns'), 'out java.lang.OutOfMemoryError: Java heap space', 'wait 600000')
+  const second = await story.ask('play:launch', {})
+  await story.pass(7)
+  await story.sees('The game ends by itself', () => {
+    if (second) process.kill(second.pid, 'SIGABRT')
+    return until(() => launcher.told('event:gameState').at(-1)?.state === 'stopped')
+  })
   const captureFile = String(launcher.told('event:gameState').at(-1)?.captureFile)
   const runs = dirname(captureFile)
-  for (const name of readdirSync(runs))
-    utimesSync(join(runs, name), new Date(START), new Date(START + 3_600_000))
+  for (const [hour, name] of readdirSync(runs).sort().entries())
+    utimesSync(join(runs, name), new Date(START), new Date(START + hour * 3_600_000))
   await story.ask('logs:list')
   await story.ask('logs:read', captureFile, 10)
   const analysis = await story.ask('logs:analyse')

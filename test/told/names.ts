@@ -36,6 +36,9 @@ export class Names {
   /** Names of ids that may still change their order. */
   #latest = new Map<string, string>()
 
+  /** Results, because most of what the page knows stays the same. */
+  #replaced = new WeakMap<object, object>()
+
   /** Numbers are ports. */
   constructor(names: Readonly<Record<string, string | number>>, varies: readonly string[] = []) {
     this.#varying = new Set([...OF_THE_COMPUTER, ...varies])
@@ -46,7 +49,9 @@ export class Names {
   }
 
   add(name: string, text: string): void {
-    if (!this.#texts.some(([known]) => known === text)) this.#texts.push([text, name])
+    if (this.#texts.some(([known]) => known === text)) return
+    this.#texts.push([text, name])
+    this.#replaced = new WeakMap()
   }
 
   /** From now on, the ids that were named last keep their names. */
@@ -62,7 +67,14 @@ export class Names {
 
   replaceIn<T>(value: T): T
   replaceIn(value: unknown): unknown {
-    return this.#replace(value, '')
+    if (typeof value !== 'object' || value === null) return this.#replace(value, '')
+    const known = this.#replaced.get(value)
+    if (known) return known
+    const clean = this.#replace(value, '')
+    // Otherwise it may hold names that still change.
+    if (this.#latest.size === 0 && typeof clean === 'object' && clean !== null)
+      this.#replaced.set(value, clean)
+    return clean
   }
 
   #replace(value: unknown, key: string, parent = ''): unknown {

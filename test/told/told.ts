@@ -75,8 +75,10 @@ export class Story {
   readonly #opener: string
   /** Number of characters in its log that were told already. */
   #openedTold = 0
-  /** What the page knew after the last paragraph. */
+  /** What the page knew after the last paragraph, as it is written. */
   #before: Record<string, unknown> = {}
+  /** Names for what it knows, by its parts. */
+  readonly #notes = new WeakMap<object, Known>()
   /** What the page got when it opened, and the number of events until then. */
   #state: Record<string, unknown> = {}
   #stateEvents = 0
@@ -270,14 +272,15 @@ export class Story {
     else this.#isAsKnown = false
     this.#names.keep()
     this.#paragraphs.push(text)
-    this.#before = this.#newState()
+    this.#before = this.#shown()
     this.#eventsTold = this.launcher.events.length
     this.#requestsTold = this.#options.world.requests.length
     this.#openedTold = this.#opened().length
   }
 
   /** What the page knows, without what it knows twice. */
-  #shown(state: Record<string, unknown>): Record<string, unknown> {
+  #shown(): Record<string, unknown> {
+    const state = this.#cleanState()
     const { badges, ...stats } = Object(state.stats)
     const { stats: counts, ...mods } = Object(state.mods)
     const rows: Record<string, unknown>[] = Array.isArray(badges) ? badges : []
@@ -288,7 +291,12 @@ export class Story {
     }
     if (JSON.stringify(badges) === JSON.stringify(state.badges)) shown.stats = stats
     if (JSON.stringify({ ...mods, ...counts }) === JSON.stringify(mods)) shown.mods = mods
-    return this.#names.replaceIn(shown)
+    return shown
+  }
+
+  #cleanState(): Record<string, unknown> {
+    const parts = Object.entries(this.#newState())
+    return Object.fromEntries(parts.map(([part, value]) => [part, this.#names.replaceIn(value)]))
   }
 
   #newState(): Record<string, unknown> {
@@ -309,7 +317,7 @@ export class Story {
       .toSorted(([one], [other]) => (one < other ? -1 : 1))
       .flatMap(([name, all]) => {
         if (STATE_TOO.has(name)) return []
-        const details = this.#names.replaceIn(all.map(({ detail }) => Object(detail)))
+        const details = all.map(({ detail }) => this.#names.replaceIn(Object(detail)))
         const texts = PROGRESS.has(name)
           ? progressOf(details)
           : name === 'event:gameLog'
@@ -318,7 +326,7 @@ export class Story {
         const unique = new Set(AT_ONCE.has(name) ? texts.toSorted() : texts)
         return [...unique].map(text => `! ${name} ${text}`)
       })
-    const state = changes(this.#shown(this.#before), this.#shown(this.#newState()))
+    const state = changes(this.#before, this.#shown())
     const asked = this.#options.world.requests.slice(this.#requestsTold).map(request => this.#asked(request))
     const opened = this.#opened().slice(this.#openedTold).split('\n').filter(Boolean)
     return [
@@ -348,10 +356,15 @@ export class Story {
   /** What the page knows already. */
   #knownParts(): Known {
     const known = new Known()
-    for (const [part, value] of Object.entries(this.#names.replaceIn(this.#newState())))
-      known.note(value, part, 3)
-    // The page's list of badges isn't written out.
-    for (const [text, name] of known) if (/\bbadges\b/.test(name)) known.delete(text)
+    for (const [part, value] of Object.entries(this.#cleanState())) {
+      // The page's list of badges isn't written out.
+      if (typeof value !== 'object' || value === null || part === 'badges') continue
+      const notes = this.#notes.get(value) ?? new Known()
+      if (notes.size === 0) notes.note(value, part, 3)
+      this.#notes.set(value, notes)
+      for (const [text, name] of notes)
+        if (!/\bbadges\b/.test(name) && !known.has(text)) known.set(text, name)
+    }
     for (const [text, name] of this.#answers) if (!known.has(text)) known.set(text, name)
     return known
   }
@@ -360,7 +373,8 @@ export class Story {
     const { dataDir } = this.launcher
     const lines: string[] = []
     const visit = (folder: string) => {
-      for (const entry of readdirSync(join(dataDir, folder), { withFileTypes: true })) {
+      const entries = readdirSync(join(dataDir, folder), { withFileTypes: true })
+      for (const entry of entries.toSorted((one, other) => (one.name < other.name ? -1 : 1))) {
         const path = folder ? `${folder}/${entry.name}` : entry.name
         if (!folder && FOLDERS_LEFT_OUT.has(entry.name)) continue
         if (entry.isDirectory()) {

@@ -88,7 +88,7 @@ export function changes(before: unknown, after: unknown, path = ''): string[] {
 }
 
 function isSame(one: unknown, other: unknown): boolean {
-  return JSON.stringify(one) === JSON.stringify(other)
+  return one === other || JSON.stringify(one) === JSON.stringify(other)
 }
 
 /** The members of a record, or of a list in which each has its own id. */
