@@ -91,8 +91,9 @@ const scenes: Readonly<Record<string, Scene>> = {
       'With the keyboard': [
         'Search commands ← all mods…',
         '<ArrowDown>',
-        '<Tab>',
         'Search commands ← log…',
+        '<ArrowDown>',
+        '<Tab>',
         '<ArrowUp>',
         '<Enter>',
       ],
