@@ -12,7 +12,7 @@ import type { BrandStatus, ReleaseOption, ReleaseSummary } from '#app/shared/rec
 import type { ShellState } from '#app/shared/records/shell.js'
 import type { BadgeRow } from '#app/shared/records/stats.js'
 import type { VersionEntry } from '#app/shared/records/versions.js'
-import type { Replies } from './shown.js'
+import type { Deed, Replies } from './shown.js'
 
 /** The clock of every scene: a Saturday, half past eight in the evening in Helsinki. */
 export const NOW = Date.UTC(2026, 2, 14, 18, 30)
@@ -440,3 +440,14 @@ export const REPLIES: Replies = {
     elapsedMs: 2200,
   },
 }
+
+/** For a story of each page: once it was left, news are no longer its matter. */
+export const LEFT: readonly Deed[] = [
+  ['event:nav', { page: 'settings' }],
+  ['event:gameState', { state: 'running', instanceId: 'kotipelto' }],
+  [
+    'event:state',
+    { instances: { selectedId: 'redstone' }, mods: { instanceId: 'redstone', files: 'z', count: 9 } },
+  ],
+  ['event:gameState', { state: 'stopped', instanceId: 'kotipelto' }],
+]

@@ -1,5 +1,5 @@
 import { after, before, test } from 'node:test'
-import { EVENING, INSTANCES, NOW, REPLIES } from '../../evening.js'
+import { EVENING, INSTANCES, LEFT, NOW, REPLIES } from '../../evening.js'
 import { late, NEVER, openStage, type PushedEvent, refused, type Stage } from '../../shown.js'
 
 let stage: Stage
@@ -46,6 +46,7 @@ test('the home page shows and does the right things on a usual evening', () =>
     state: EVENING,
     replies: REPLIES,
     stories: {
+      'The page is left': LEFT,
       'A game is prepared, runs and ends': [
         ['event:gameState', { state: 'preparing', instanceId: 'kotipelto', at: NOW + 5000 }],
         // A step that takes no time isn't worth a panel.

@@ -1,5 +1,5 @@
 import { after, before, test } from 'node:test'
-import { EVENING, INSTANCES, NOW, REPLIES } from '../../evening.js'
+import { EVENING, INSTANCES, LEFT, NOW, REPLIES } from '../../evening.js'
 import { openStage, refused, type Stage } from '../../shown.js'
 
 let stage: Stage
@@ -25,6 +25,7 @@ test('everything on an instance’s card is for this instance', () =>
     press: '.page-head, .inst-card:nth-child(-n+2)',
     typed: { 'Search instances…': ' BENCH 1.20' },
     stories: {
+      'The page is left': LEFT,
       'A game starts and ends': [
         ['event:gameState', { state: 'preparing', instanceId: 'kotipelto' }],
         ['event:gameState', { state: 'running', instanceId: 'kotipelto', instanceName: 'Kotipelto' }],

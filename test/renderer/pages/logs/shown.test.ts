@@ -2,7 +2,7 @@ import { after, before, test } from 'node:test'
 import type { BisectStatus } from '#app/shared/records/bisect.js'
 import type { GameStatus } from '#app/shared/records/launch.js'
 import type { LogAnalysis, LogFileInfo } from '#app/shared/records/logs.js'
-import { EVENING, NOW, REPLIES } from '../../evening.js'
+import { EVENING, LEFT, NOW, REPLIES } from '../../evening.js'
 import { late, NEVER, openStage, type PushedEvent, type Replies, refused, type Stage } from '../../shown.js'
 
 const MINUTE = 60_000
@@ -197,6 +197,7 @@ test('the logs page opens the game’s newest log, and every button does what it
     replies: ANSWERS,
     typed: { 'Search lines…': ' WOLVES' },
     stories: {
+      'The page is left': LEFT,
       'The player opens a second file before the first one has been read': [
         {
           'logs:read /games/kotipelto/crash-reports/crash-2026-03-14.txt': late({

@@ -2,7 +2,7 @@ import { after, before, test } from 'node:test'
 import type { CatalogueHit, ModSearchResult } from '#app/shared/records/catalogue.js'
 import type { ListedMod, ModStats } from '#app/shared/records/mods.js'
 import type { ShellState } from '#app/shared/records/shell.js'
-import { EVENING, INSTANCES, NOW, REPLIES } from '../../evening.js'
+import { EVENING, INSTANCES, LEFT, NOW, REPLIES } from '../../evening.js'
 import { late, openStage, type PushedEvent, type Replies, refused, type Stage } from '../../shown.js'
 
 let stage: Stage
@@ -184,6 +184,7 @@ test('the mods page shows and does the right things with mods of all kinds', () 
       '.page-head, .mods__toolbar, .mod-card:is(:nth-child(1), :nth-child(4)), .mod-card :is(.switch, .btn--quiet)',
     typed: { 'Search mods…': ' OONA' },
     stories: {
+      'The page is left': LEFT,
       'Another instance is selected while a mod is being switched': [
         { 'mods:setEnabled': late(switched('lantern.jar.disabled')), 'mods:refresh': OTHER_LIST },
         'Lantern',

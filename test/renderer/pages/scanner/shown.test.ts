@@ -8,7 +8,7 @@ import type {
   ScanReport,
   TopContributor,
 } from '#app/shared/records/scan.js'
-import { EVENING, NOW, REPLIES } from '../../evening.js'
+import { EVENING, LEFT, NOW, REPLIES } from '../../evening.js'
 import { late, NEVER, openStage, type PushedEvent, type Replies, refused, type Stage } from '../../shown.js'
 
 const MINUTE = 60_000
@@ -255,6 +255,7 @@ test('the scanner page lists earlier scans, and every button does what it says',
     replies: ANSWERS,
     events: [scanned('reading', 'early.jar'), scanned('done', 'early.jar')],
     stories: {
+      'The page is left': LEFT,
       'Two reports are opened, and the first one comes last': [
         { 'scan:detail thief': late({ report: THIEF }) },
         '93.5 free-cape.jar',

@@ -1,6 +1,6 @@
 import { after, before, test } from 'node:test'
 import type { DirectoryEntry, OfflinePing, OnlinePing, ServerView } from '#app/shared/records/servers.js'
-import { EVENING, NOW, REPLIES } from '../../evening.js'
+import { EVENING, LEFT, NOW, REPLIES } from '../../evening.js'
 import { late, NEVER, openStage, type Replies, refused, type Stage } from '../../shown.js'
 
 const MINUTE = 60_000
@@ -122,6 +122,7 @@ test('the servers page shows who is on, and every button does what it says', () 
     press: PRESSED,
     typed: { 'Filter your servers…': ' DARK' },
     stories: {
+      'The page is left': LEFT,
       'An earlier search answers last': [
         { 'servers:search': late({ source: 'backend', servers: DIRECTORY.slice(2), total: 1 }) },
         'Name or tag… ← ki…',
