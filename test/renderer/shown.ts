@@ -14,7 +14,8 @@
  * 5. `press` limits which controls are pressed, `within` which part of the window is shown. Menus that open are pressed
  *    through, and the buttons at the end of dialogs. A long dialog needs a scene of its own to be shown: `first` opens
  *    it, and `within` is `#modalLayer`.
- * 6. `stories` tell what happens one after the other: late answers, news from the back end, another instance.
+ * 6. `stories` tell what happens one after the other: an answer that is `late(…)`, news from the back end, another
+ *    instance. Most mix-ups need two steps.
  *
  * Time stands still unless the stage lets it pass (`held-time.ts`), so nothing depends on speed, zone or date.
  */
