@@ -188,11 +188,16 @@ test('what happens while the window is closed is told once there is one again', 
   await until(() => launcher?.told('event:toast').some(({ title }) => title === 'Mods folder changed'))
   await launcher.ask('instances:update', 'pelto-smp', { loader: null })
   for (const place of ['versions', 'libraries']) remove(join(dataDir, place))
-  world.route('https://meta.fabricmc.net/v2/versions/loader/26.2', { status: 503, delayMs: 5000 })
+  let isBack = false
+  world.route('https://meta.fabricmc.net/v2/versions/loader/26.2', async () => {
+    await until(() => isBack, LIMIT_MS)
+    return { status: 503 }
+  })
   await launcher.click(PLAY)
   await launcher.reads('.play__sub', 'Getting ready…')
   await launcher.click('[aria-label="Close"]')
   await runLauncher(options)
   await launcher.reads('.play__sub', 'Getting ready…')
+  isBack = true
   await launcher.reads('.toast', 'Pelto SMP didn’t start', LIMIT_MS)
 })
