@@ -81,17 +81,19 @@ test('the first evening goes as written', LINUX, async () => {
   await story.ask('servers:ping', first?.id)
   await story.ask('servers:ping', null, `127.0.0.1:${quiet.port}`)
   await story.ask('servers:ping', 'nobody')
-  await story.ask('servers:quickConnect', second?.id)
+  await story.ask('servers:quickConnect', first?.id)
   await story.ask('servers:pingAll')
   await story.ask('servers:remove', first?.id)
 
   await story.ask('stats:badges')
+  await story.ask('telemetry:announcements')
   await story.ask('telemetry:announcements')
   await story.ask('telemetry:versionPolicy')
   await story.ask('telemetry:preview', 'crash')
   await story.ask('telemetry:report', 'discord', { discordUsername: 'alex' })
   await story.ask('settings:patch', { privacy: { telemetry: 'off' } })
   await story.ask('telemetry:report', 'session')
+  await story.ask('telemetry:preview', 'session')
   await story.ask('telemetry:health')
   await story.ask('updater:check')
   await story.ask('updater:download')
@@ -139,10 +141,18 @@ test('the first evening goes as written', LINUX, async () => {
 
   const saved = join(folder, 'settings.json')
   launcher.answerDialogs({ saveFile: saved, openFile: saved })
+  await story.ask('settings:patch', {
+    java: { customArgs: '-Dfast=1' },
+    minecraft: { customJvmArgs: '-Dsame=1' },
+    performance: { lowMemoryMode: true },
+  })
   await story.ask('settings:export')
   await story.shows('The saved file', () => readFileSync(saved, 'utf8'))
   await story.ask('settings:resetSection', 'java')
-  await story.ask('settings:replace', { general: { startPage: 'mods' } })
+  await story.ask('settings:replace', {
+    general: { startPage: 'mods' },
+    minecraft: { customJvmArgs: '-Dsame=1' },
+  })
   await story.ask('settings:import')
   await story.ask('settings:resetAll')
   await story.ask('diag:logWrite', 'warn', 'home', 'The page says hello')
@@ -151,7 +161,7 @@ test('the first evening goes as written', LINUX, async () => {
   await story.ask('diag:report')
   await story.stored()
   await story.restart()
-  await story.ask('accounts:remove', alex.id)
+  await story.ask('accounts:remove', sam.id)
   await story.stored()
   await story.end()
 })

@@ -80,6 +80,7 @@ test('worlds with mods are played as written', LINUX, async () => {
   await story.ask('versions:manifest')
   await story.ask('versions:search', '1.21')
   await story.ask('versions:pick')
+  await story.ask('versions:pick', '1.21.11', 'pelto-smp')
   await story.ask('versions:pick', '26.2', 'lanterns')
   await story.ask('versions:install', {})
   await story.ask('versions:installed')

@@ -7,6 +7,7 @@
  *    that the page got (!), what changed in the state that it knows (~), and what was asked of the outside world (→).
  * 3. After a wanted change, `npm test -- --record told` writes the files anew. Read the difference before you commit it:
  *    somebody will live with these answers.
+ *    Each request takes a minute of the evening, so put new ones at the end: the others keep their times.
  * 4. What happens by itself is a paragraph, too: `story.sees('the game ends', () => …)`. `story.stored()` shows the
  *    data folder.
  *
@@ -53,7 +54,7 @@ const BY_BROWSER = /sign-in-page|\/authorize$/
 /** How long nothing may happen before a paragraph counts as complete that isn't known yet. */
 const QUIET_MS = 1000
 /** More than ten times as long as usual. Only a paragraph that will never be as it was takes longer. */
-const LIMIT_MS = 30_000
+const LIMIT_MS = 60_000
 const LOOK_MS = 20
 /** Files that repeat what others say. */
 const NOTHING_NEW = /\/versions\/|^meta\/|^index\/mods\.json$/
