@@ -208,6 +208,9 @@ describe('an installation', { concurrency: 4, skip }, () => {
     const others = join(installed.home, 'versions', '1.21', 'world')
     const outdated = join(installed.home, 'versions', '0.0.1')
     for (const path of [others, join(outdated, 'app/dist')]) mkdirSync(path, { recursive: true })
+    // Nobody gets an early version unasked.
+    installed.publish({ version: '78.0.0-beta.1' })
+    installed.makeEarly()
     // With its own Node.js.
     installed.publish({ node: '99.0.0' })
     const launcher = await installed.start(undefined, true)

@@ -89,7 +89,11 @@ test('an account is linked on the page that opens, gets its roles, and is forgot
   const next: typeof discord = await import(`${import.meta.resolve('#app/main/services/discord.js')}?next`)
   next.init()
   assert.equal(next.status().linked?.username, 'anna', 'also after a restart')
-  assert.equal(discord.unlink().linked, null)
+  isMember = true
+  const late = discord.syncRoles(discord.earned())
+  discord.unlink()
+  await late
+  assert.equal(discord.status().linked, null)
   assert.deepEqual(
     events.map(event => ('status' in event ? event.status : event.type)),
     ['started', 'linked', 'roles', 'unlinked'],

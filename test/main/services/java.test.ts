@@ -206,6 +206,16 @@ describe('the choice of a Java', { skip: SCRIPTS }, () => {
     assert.notEqual(await java.detect(true), found)
     assert.deepEqual(found.map(({ major }) => major).slice(0, 3), [99, 97, 95])
   })
+
+  it("never falls on a 32-bit one, as many computers have, because that can't load the game's libraries", async () => {
+    process.env.PELTO_JAVA_PATH = program('java-99/bin/java', javaScript('99.0.1'))
+    const preferredPath = program('java-98/bin/java', javaScript('98.0.1', 'exit 1', 'x86'))
+    process.env.JAVA_HOME = dirname(dirname(preferredPath))
+    for (const wish of [{}, { preferredPath }]) {
+      const { java: found } = await java.resolveRuntime({ requiredMajor: 98, ...wish })
+      assert.equal(found?.major, 99)
+    }
+  })
 })
 
 describe('a Java runtime from the game maker', { skip: SCRIPTS }, () => {

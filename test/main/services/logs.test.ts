@@ -6,6 +6,7 @@ import {
   mkdtempSync,
   readFileSync,
   renameSync,
+  statSync,
   utimesSync,
   writeFileSync,
 } from 'node:fs'
@@ -150,6 +151,7 @@ describe('the game logs', () => {
     }
     assert.deepEqual((await logs.read(id, latest)).lines, ['one', 'two', '(Session ID is [hidden])'])
     assert.deepEqual((await logs.read(id, files[2]?.path, 1)).lines, ['packed 2'])
+    assert.deepEqual((await logs.read(id, files[4]?.path)).lines, ['# A fatal error has been detected'])
     await assert.rejects(logs.read(id, join(game, 'logs', 'gone.log')), /gone\.log doesn’t exist/)
   })
 
@@ -348,8 +350,8 @@ describe('the game logs', () => {
     write('logs', 'latest.log', '[09:00:00] [main/INFO]: Stopping!\n', 100)
     const first = await logs.analyse(id)
     assert.deepEqual(
-      [first.file, first.suspects[0]?.modId, first.meta.modCount],
-      [report, 'lantern', MODS.length],
+      [first.file, first.suspects[0]?.modId, first.meta.modCount, first.at],
+      [report, 'lantern', MODS.length, statSync(report).mtimeMs],
     )
     assert.match(logs.shareText(first), /Instance: Logs\n/)
     assert.doesNotMatch(JSON.stringify(first), /secret/)
