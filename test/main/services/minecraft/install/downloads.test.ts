@@ -65,6 +65,8 @@ test('a broken file is reported, and the others are downloaded', async () => {
   const last = reports.at(-1)
   assert.deepEqual(last?.files, { completed: 1, total: 3 })
   assert.deepEqual([last?.failed, last?.done, last?.bytes.total], [2, false, damaged.size + good.size])
+  const average = summary.bytes / ((summary.elapsedMs + 1) / 1000)
+  assert.ok((last?.speed ?? 0) + 1 >= average, `${last?.speed} of ${average} bytes per second`)
   assert.deepEqual(
     last?.groups.map(({ id, total, completed, failed }) => [id, total, completed, failed]),
     [
@@ -125,7 +127,10 @@ test('large files are downloaded at the same time, as many as the player allows'
   assert.equal(completed, 4)
 })
 
-test('a cancelled batch stops immediately and leaves only complete files', async () => {
+test('a cancelled batch stops immediately and leaves only complete files', async t => {
+  // The progress arrives in time even if the launcher has run for hours.
+  const sinceStart = performance.now.bind(performance)
+  t.mock.method(performance, 'now', () => sinceStart() + 10_000_000)
   const tasks = offerMany(400, 'slow')
   world.route(`${FILES}/slow/*`, { body: 'x' })
   for (const { url } of tasks.slice(200)) {
