@@ -238,6 +238,13 @@ test('the page gets the browser’s own key combinations, and can use them itsel
   await press('ц', 'KeyW')
   await press('к', 'KeyR')
   assert.equal(await page.evaluate('globalThis.before'), true)
+  // None of them may bring up the browser’s own menu, load the page again or leave it.
+  const browsers = await page.evaluate(`[
+    new MouseEvent('contextmenu', { bubbles: true, cancelable: true }),
+    ...[{ key: 'F5' }, { key: 'ArrowLeft', altKey: true }, { key: 'ArrowLeft' }, { key: 'F10', shiftKey: true }]
+      .map(keys => new KeyboardEvent('keydown', { ...keys, bubbles: true, cancelable: true })),
+  ].map(event => !bar.dispatchEvent(event))`)
+  assert.deepEqual(browsers, [true, true, true, false, false])
 })
 
 test('a load that is replaced by a newer one still settles', async () => {

@@ -46,14 +46,20 @@ test("a new window is in the middle, has the default size, and can't get smaller
   assert.deepEqual(await bounds(), { x: 0, y: 0, width: 940, height: 620 })
 })
 
-test('the buttons of the title bar maximise and restore, and the page is told', async () => {
-  await launcher.click('[aria-label="Maximise"]')
-  await launcher.waitFor('innerWidth > 1220')
-  assert.equal(await isMaximised(), true)
-  await launcher.click('[aria-label="Restore"]')
-  await launcher.waitFor('innerWidth < 1000')
-  assert.equal(await isMaximised(), false)
-  assert.deepEqual(launcher.told('event:shell'), [{ maximized: true }, { maximized: false }])
+test('the title bar maximises with its button or a double click and restores, and the page is told', async () => {
+  for (const [place, times] of [
+    ['[aria-label="Maximise"]', 1],
+    ['.titlebar__title', 2],
+  ] as const) {
+    await launcher.click(place, times)
+    await launcher.waitFor('innerWidth > 1220')
+    assert.equal(await isMaximised(), true)
+    await launcher.click('[aria-label="Restore"]')
+    await launcher.waitFor('innerWidth < 1000')
+    assert.equal(await isMaximised(), false)
+  }
+  const both = [{ maximized: true }, { maximized: false }]
+  assert.deepEqual(launcher.told('event:shell'), [...both, ...both])
 })
 
 test('the zoom stays within its limits, is applied and saved', async () => {
