@@ -3,7 +3,7 @@
  * `npm test -- --record` writes them anew.
  */
 import assert from 'node:assert/strict'
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
 
 export const isRecording = Boolean(process.env.PELTO_RECORD)
@@ -15,11 +15,12 @@ export function readRecord(file: string): string {
 
 /** Fails with the lines that differ, or writes the file if that is wanted. */
 export function compareWithRecord(file: string, text: string): void {
-  if (isRecording) {
+  if (isRecording && text === '') rmSync(file, { force: true })
+  else if (isRecording) {
     mkdirSync(dirname(file), { recursive: true })
     writeFileSync(file, text)
-    return
   }
+  if (isRecording) return
   const known = readRecord(file)
   if (known === text) return
   const changes = difference(known.split('\n'), text.split('\n'))

@@ -7,14 +7,17 @@
  * 2. The outline is in `test/renderer/pages/home/evening.txt`, followed by what happens when each control is pressed in
  *    a fresh window: what is sent to the back end, what appears (+) and disappears (-), which page opens, and where the
  *    focus is if it hasn't stayed.
- * 3. After a wanted change, `npm test -- --record home` writes these files anew. Read the difference before you commit
+ * 3. Then all controls are pressed once more, one after the other in the same window, as in a long evening. What is
+ *    different there from the first time is in `evening-again.txt`. Nothing may be left of a closed dialog, a search or
+ *    an old page that the player wouldn't expect.
+ * 4. After a wanted change, `npm test -- --record home` writes these files anew. Read the difference before you commit
  *    it: it is what players will see.
- * 4. Replies: a value, `refused('…')` or `NEVER`. Requests without one get an empty record. Events follow once the page
+ * 5. Replies: a value, `refused('…')` or `NEVER`. Requests without one get an empty record. Events follow once the page
  *    is open. `evening.ts` has data in which no two things are alike; scenes change parts of it.
- * 5. `press` limits which controls are pressed, `within` which part of the window is shown. Menus that open are pressed
+ * 6. `press` limits which controls are pressed, `within` which part of the window is shown. Menus that open are pressed
  *    through, and the buttons at the end of dialogs. A long dialog needs a scene of its own to be shown: `first` opens
  *    it, and `within` is `#modalLayer`.
- * 6. `stories` tell what happens one after the other: an answer that is `late(…)`, news from the back end, another
+ * 7. `stories` tell what happens one after the other: an answer that is `late(…)`, news from the back end, another
  *    instance. Most mix-ups need two steps.
  *
  * Time stands still unless the stage lets it pass (`held-time.ts`), so nothing depends on speed, zone or date.
@@ -110,6 +113,15 @@ declare global {
     begin(first: readonly string[], messages: readonly PushedEvent[], within: string): Promise<void>
     /** Returns false if that takes a new window. */
     restore(): Promise<boolean>
+    /**
+     * Closes what covers the scene, and tells the page its state again. If the player has left the scene, they return,
+     * and what was opened first is opened again.
+     */
+    goOn(): Promise<'as it is' | 'opened again' | 'lost'>
+    /** The page, and everything above it. */
+    look(): string[]
+    /** The number of a control, even if another one has come before it, or -1. */
+    find(control: Wanted): Promise<number>
     view(): Promise<View>
   }
 }
@@ -119,6 +131,7 @@ const PAGE = '#pageStack > .page:not([data-state="exiting"])'
 const MENU = '#menuLayer'
 /** Of the dialog on top. */
 const DIALOG_BUTTONS = '#modalLayer > :nth-last-child(1 of .modal:not([data-leaving])) .modal__foot'
+const AS_BEFORE = 'the same as at first'
 /** How many menus and dialogs may open one after the other. */
 const DEEPEST = 3
 /** In lines. Longer dialogs have scenes of their own. */
@@ -135,8 +148,11 @@ async function plays(page: TestPage, name: string, scene: Scene): Promise<void> 
   // What the page asks for when it opens is no matter of the parts around it.
   const start = scene.within && !scene.first ? [] : ['AT THE START', ...sent.map(line => `  ${line}`), '']
   const lines = [...outline, '', ...start, 'PRESSED']
-  lines.push(...(await pressAll(page, scene)), ...(await tellAll(page, scene)))
+  const { pressed, presses } = await pressAll(page, scene)
+  const again = presses.length > 0 ? await pressAgain(page, scene, presses) : []
+  lines.push(...pressed, ...(await tellAll(page, scene)))
   compareWithRecord(file, `${lines.join('\n')}\n`)
+  compareWithRecord(join(FOLDER, `${name}-again.txt`), again.map(line => `${line}\n`).join(''))
 }
 
 /** Opens the launcher's window anew, as the scene says. */
@@ -173,8 +189,9 @@ async function open(page: TestPage, scene: Scene): Promise<{ outline: string[]; 
 }
 
 /** Presses every control, each time as if it were the first, and follows it into the menus and dialogs that it opens. */
-async function pressAll(page: TestPage, scene: Scene): Promise<string[]> {
+async function pressAll(page: TestPage, scene: Scene): Promise<{ pressed: string[]; presses: Press[] }> {
   const lines: string[] = []
+  const presses: Press[] = []
   /** Menus and dialogs that were pressed through already. */
   const known = new Set<string>()
 
@@ -195,8 +212,9 @@ async function pressAll(page: TestPage, scene: Scene): Promise<string[]> {
     for (const step of steps) {
       if (!(await page.run(() => stage.restore()))) await open(page, scene)
       for (const step of road) await page.run(press, step)
-      const { line, card, sent, view } = await page.run(press, step)
+      const { line, name, card, action, sent, view } = await page.run(press, step)
       const { done, news } = effect(before, view, sent)
+      if (road.length === 0) presses.push({ ...step, line, name, card, action, done, news, view })
       const title = news.find(change => /^\+ (dialog|menu)/.test(change))
       // The menus of two cards look the same, but mustn't do the same.
       const content = [title === '+ menu' && card, ...news].join('\n')
@@ -211,7 +229,79 @@ async function pressAll(page: TestPage, scene: Scene): Promise<string[]> {
     }
   }
   await follow([], scene.press ?? scene.within ?? PAGE, await page.run(() => stage.view()))
+  return { pressed: lines, presses }
+}
+
+/** A control that may have moved. */
+type Wanted = Step & Pick<Control, 'name' | 'card' | 'action'>
+
+/** A press of a control, and what it did in a fresh window. */
+interface Press extends Wanted {
+  line: string
+  done: readonly string[]
+  news: readonly string[]
+  view: View
+}
+
+/**
+ * Presses the controls once more, one after the other in the same window, and tells what is different after all that
+ * has happened there. In between, the back end tells its state again, and the player closes what has opened. What is
+ * typed comes first, and what closes or leaves the scene, last.
+ */
+async function pressAgain(page: TestPage, scene: Scene, presses: readonly Press[]): Promise<string[]> {
+  const lines: string[] = []
+  const order = ({ line, done, news }: Press) => {
+    if ([...done, ...news].some(text => /^(→|- (dialog|menu))/.test(text))) return 3
+    return line.startsWith('change ') ? 1 : 2
+  }
+  let opening: readonly string[] | null = null
+  const refresh = async () => {
+    if (!(await page.run(() => stage.restore()))) await open(page, scene)
+    opening = await page.run(() => stage.look())
+  }
+  await refresh()
+  for (const first of presses.toSorted((a, b) => order(a) - order(b))) {
+    const { within, index: place, text, name, card, action } = first
+    const find = () => page.run(control => stage.find(control), { within, index: place, name, card, action })
+    let index = await find()
+    if (index < 0) {
+      lines.push(`  “${name}” is gone`)
+      await refresh()
+      index = await find()
+    }
+    const before = await page.run(() => stage.view())
+    const { line, sent, view } = await page.run(press, { within, index, text })
+    const changes = otherwise(first, { ...effect(before, view, sent), view })
+    const way = await page.run(() => stage.goOn())
+    if (way === 'lost') {
+      changes.push('can’t be opened again')
+      await refresh()
+    } else if (way === 'opened again') {
+      const now = await page.run(() => stage.look())
+      changes.push(...changesIn(opening ?? [], now).map(text => `opened again: ${text}`))
+      opening = now
+    } else {
+      const later = await page.run(() => stage.view())
+      if (placeOf(later) === placeOf(view))
+        changes.push(...changesIn(view.lines, later.lines).map(text => `later: ${text}`))
+    }
+    const [only = '', ...others] = changes
+    if (only === AS_BEFORE && others.length === 0) lines.push(`  ${line}: ${AS_BEFORE}`)
+    else if (changes.length > 0) lines.push(`  ${line}`, ...changes.map(text => `      ${text}`))
+  }
   return lines
+}
+
+type Result = Pick<Press, 'done' | 'news' | 'view'>
+
+/** How the result of a press differs from that of the first time, in the parts of the window that it changes. */
+function otherwise(first: Result, now: Result): string[] {
+  const done = difference(first.done, now.done).map(line => line.replace(/^\+ /, '').replace(/^- /, 'not: '))
+  if (first.news.join('\n') === now.news.join('\n')) return done
+  const touched = new Set([...first.news, ...now.news].map(line => line.slice(2)))
+  const shown = ({ view }: Result) => [...new Set([...view.lines, ...view.layers])]
+  const news = changesIn(shown(first), shown(now)).filter(line => touched.has(line.slice(2)))
+  return [...done, ...(news.length > 0 ? withoutParts(news) : [AS_BEFORE])]
 }
 
 async function tellAll(page: TestPage, scene: Scene): Promise<string[]> {
@@ -303,16 +393,18 @@ async function press({
   within,
   index,
   text,
-}: Step): Promise<{ line: string; card: string; sent: string[]; view: View }> {
+}: Step): Promise<Pick<Control, 'line' | 'name' | 'card' | 'action'> & { sent: string[]; view: View }> {
   const control = reading.controls(within)[index]
   if (!control) throw new Error(`There is no control ${index} in ${within}`)
   stage.sent.splice(0)
   // The control may be gone afterwards, or say something else.
-  const { line, card } = control
+  const { line, name, card, action } = control
   await stage.act(control, text)
   return {
     line: text ? `${line} ← ${text}` : line,
+    name,
     card,
+    action,
     sent: stage.sent.splice(0),
     view: await stage.view(),
   }
@@ -428,7 +520,10 @@ function giveHands(): void {
     for (const type of ['keydown', 'keyup'])
       target.dispatchEvent(new KeyboardEvent(type, { key, code: key, bubbles: true, cancelable: true }))
   }
+  /** What text fields said before the player typed. */
+  const typed = new Map<HTMLInputElement | HTMLTextAreaElement, string>()
   const change = (element: HTMLInputElement | HTMLTextAreaElement, text?: string) => {
+    if (!typed.has(element)) typed.set(element, element.value)
     if (text !== undefined) element.value = text.replace(UNFINISHED, '')
     else if (element instanceof HTMLInputElement && element.type === 'range') {
       const before = element.value
@@ -452,10 +547,14 @@ function giveHands(): void {
   }
   const act = async ({ element, action, name }: Control, text?: string) => {
     pressed.push({ element, name })
+    const point = (type: string) =>
+      element.dispatchEvent(new PointerEvent(type, { bubbles: true, cancelable: true, pointerType: 'mouse' }))
+    point('pointerdown')
     // As a mouse does. Outside of all controls, the page gets it.
     element
       .closest<HTMLElement>('button, a[href], input, textarea, [tabindex]')
       ?.focus({ preventScroll: true })
+    point('pointerup')
     if (action === 'right-click') {
       element.dispatchEvent(
         new MouseEvent('contextmenu', { bubbles: true, cancelable: true, clientX: 99, clientY: 99 }),
@@ -513,6 +612,26 @@ function giveHands(): void {
     leaveFocus()
     return null
   }
+  const placeOf = (router: typeof import('#app/renderer/js/app/router.js')) => {
+    const { id = '', params = {} } = router.current() ?? {}
+    return `${id} ${JSON.stringify(params)}`
+  }
+  /** All menus and dialogs that are open. */
+  const layers = () => reading.outline(LAYERS).filter(line => /^(dialog|menu)/.test(line))
+  /** Those that belong to the scene. */
+  let open: string[] = []
+  /** The scene's page. */
+  let place = ''
+  /** Closes them all, and the messages. */
+  const closeAll = async () => {
+    for (let tries = 0; tries < 4 && reading.controls(LAYERS).length > 0; tries += 1) {
+      key(document, 'Escape')
+      await time.pass(300)
+    }
+    for (const button of document.querySelectorAll<HTMLElement>('.toast__close')) button.click()
+    for (const [channel, payload] of messages) globalThis.stage.push(channel, payload)
+    await time.pass(messages.length > 0 ? 1000 : 0)
+  }
   const stage = {
     act,
     live,
@@ -528,16 +647,54 @@ function giveHands(): void {
       const missing = await pressFirst()
       if (missing !== null) throw new Error(`There is no “${missing}”`)
       start = { outline: look(), state: JSON.stringify(store.state) }
+      open = layers()
+      place = placeOf(router)
     },
-    async restore() {
+    async find({ within, index, name, card, action }: Wanted) {
+      const search = () => {
+        const controls = reading.controls(within)
+        const isIt = (control?: Control) =>
+          control?.name === name && control.card === card && control.action === action
+        return isIt(controls[index]) ? index : controls.findIndex(isIt)
+      }
+      if (search() >= 0) return search()
+      // What the player has typed may hide it.
+      for (const [element, text] of typed) {
+        if (!element.isConnected || search() >= 0) continue
+        element.value = text
+        element.dispatchEvent(new Event('input', { bubbles: true }))
+        await time.pass(ANSWER_TIME)
+      }
+      return search()
+    },
+    async goOn() {
       const { store, router } = await launcher()
-      for (let tries = 0; tries < 4 && reading.controls(LAYERS).length > 0; tries += 1) {
+      if (!rest) return 'lost'
+      time.turnBack(rest.time)
+      for (let tries = 0; tries < 2 && layers().length > open.length; tries += 1) {
         key(document, 'Escape')
         await time.pass(300)
       }
-      for (const button of document.querySelectorAll<HTMLElement>('.toast__close')) button.click()
-      for (const [channel, payload] of messages) globalThis.stage.push(channel, payload)
-      await time.pass(messages.length > 0 ? 1000 : 0)
+      const hasLeft = placeOf(router) !== place
+      const isClosed = layers().join() !== open.join()
+      if (hasLeft || isClosed || messages.length > 0) await closeAll()
+      else for (const button of document.querySelectorAll<HTMLElement>('.toast__close')) button.click()
+      const { settings, instances, accounts, stats } = store.state
+      globalThis.stage.push('event:state', structuredClone({ settings, instances, accounts, stats }))
+      await time.pass(UPDATE_TIME)
+      if (hasLeft) {
+        await router.go(rest.page.id, rest.page.params, { keepScroll: false })
+        await time.pass(ANSWER_TIME)
+      }
+      leaveFocus()
+      if (first.length === 0 || (!hasLeft && layers().join() === open.join())) return 'as it is'
+      const missing = await pressFirst()
+      return missing === null && layers().join() === open.join() ? 'opened again' : 'lost'
+    },
+    look: () => look().split('\n'),
+    async restore() {
+      const { store, router } = await launcher()
+      await closeAll()
       if (!rest) return false
       pressed = []
       const { state, page, outline, time: before } = rest
