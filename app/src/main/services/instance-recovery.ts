@@ -34,6 +34,8 @@ export interface LastGame {
 
 /** What the note about a game says. */
 export interface GameThen extends Pick<LastGame, 'mods' | 'hadWorlds'> {
+  /** The mods that the player has removed since. */
+  removed: PlayedMod[]
   version: string
   startedAt: number
   /** 0 if nobody knows. */
@@ -109,9 +111,11 @@ function gamesIn(notes: readonly unknown[]): Record<string, unknown>[] {
 }
 
 function readGame(note: unknown): GameThen {
+  const mods = listOf(memberOf(note, 'mods'), readPlayedMod) ?? []
   return {
     version: textOf(memberOf(note, 'instance', 'version')) ?? '',
-    mods: (listOf(memberOf(note, 'mods'), readPlayedMod) ?? []).filter(({ file }) => file !== REMOVED),
+    mods: mods.filter(({ file }) => file !== REMOVED),
+    removed: mods.filter(({ file }) => file === REMOVED),
     hadWorlds: memberOf(note, 'hadWorlds') === true,
     startedAt: numberOf(memberOf(note, 'startedAt')) ?? Number.POSITIVE_INFINITY,
     endedAt: numberOf(memberOf(note, 'endedAt')) ?? 0,
@@ -146,11 +150,13 @@ export function replaceLastMod(
   installed: Pick<PlayedMod, 'id' | 'version' | 'file'>,
 ): void {
   const replaced = (mod: PlayedMod) => {
+    if (mod.id !== installed.id) return mod
     const isKnown = Boolean(mod.version && installed.version)
-    const isNewer = mod.file !== REMOVED && isKnown && compareVersions(mod.version, installed.version) > 0
-    return mod.id === installed.id && !isNewer ? { ...mod, ...installed } : mod
+    const isNewer = isKnown && compareVersions(mod.version, installed.version) > 0
+    if (!isNewer) return { ...mod, ...installed }
+    return mod.file === REMOVED ? [mod, { ...mod, ...installed }] : mod
   }
-  changeLastMods(modsFolder, ids, mods => mods.map(replaced))
+  changeLastMods(modsFolder, ids, mods => mods.flatMap(replaced))
 }
 
 /** Adds mods to those of the last games of these instances with this folder, even if there were none so far. */

@@ -22,6 +22,7 @@ const { emptyInstance } = startLibrary()
 /** As a game does. */
 async function note(id: string, inGame = () => {}): Promise<void> {
   const start = { pid: 1, instanceId: id, versionId: '', captureFile: '', startedAt: Date.now() }
+  const game = { ...start, folder: instances.gamePath(id) }
   noteLastGame({
     instance: instances.requireInstance(id),
     sharedFolder: null,
@@ -30,8 +31,9 @@ async function note(id: string, inGame = () => {}): Promise<void> {
     hadWorlds: true,
     risks: {},
   })
+  await noteWorlds(game, 'started')
   inGame()
-  await noteWorlds({ ...start, folder: instances.gamePath(id) })
+  await noteWorlds(game, 'ended')
 }
 
 async function removeAll(id: string): Promise<void> {
@@ -91,6 +93,42 @@ test('the mods of a world are known wherever the player brings it', async () => 
   await note(next.id)
   assert.deepEqual(await missing(), ['boats'], 'they can still install it')
   writeFileSync(join(next.dir, 'boats.jar'), fabricMod('boats'))
+  assert.deepEqual(await missing(), [])
+})
+
+test('a world that was put away still needs the mods that the player has removed meanwhile', async () => {
+  const { id, dir } = emptyInstance()
+  const saves = join(instances.gamePath(id), 'saves')
+  const away = join(instances.gamePath(id), 'put away')
+  const install = async (version: string) => {
+    const source = join(paths.temp, `boats-${version}.jar`)
+    mkdirSync(paths.temp, { recursive: true })
+    writeFileSync(source, fabricMod('boats', { version }, { 'assets/boats/blockstates/oar.json': '{}' }))
+    await mods.install(id, [source])
+  }
+  const missing = async () => missingMods(id, (await mods.list(id)).mods).map(({ name }) => name)
+  for (const name of ['Home', 'Town']) {
+    mkdirSync(join(saves, name), { recursive: true })
+    writeFileSync(join(saves, name, 'level.dat'), name)
+  }
+  await install('2.0')
+  await note(id)
+  cpSync(join(saves, 'Home'), away, { recursive: true })
+
+  await mods.remove(id, 'boats-2.0.jar')
+  await install('1.0')
+  assert.deepEqual(await missing(), [], 'the player knows what that costs the worlds here')
+  await note(id)
+  assert.deepEqual(await missing(), [])
+  cpSync(away, join(saves, 'Home again'), { recursive: true })
+  assert.deepEqual(await missing(), ['boats 2.0'])
+  rmSync(join(saves, 'Home again'), { recursive: true })
+
+  await mods.remove(id, 'boats-1.0.jar')
+  assert.deepEqual(await missing(), [])
+  await note(id, () => cpSync(away, join(saves, 'During the game'), { recursive: true }))
+  assert.deepEqual(await missing(), ['boats'])
+  writeFileSync(join(dir, 'boats.jar'), fabricMod('boats', { version: '2.0' }))
   assert.deepEqual(await missing(), [])
 })
 

@@ -151,6 +151,7 @@ export async function startGame(spec: LaunchSpec, check = () => {}, onStart = ()
   game.ended = end.then(() => tidyUp(game, account.accessToken))
   // Whatever happens in there, somebody already watches the game.
   onStart()
+  noteWorlds(noted, 'started').catch(error => log.warn(`No world knows its mods: ${messageOf(error)}`))
   watchArrivals(instanceId, gameDirectory, game.ended).catch(error =>
     log.warn(`Nobody watches for new worlds: ${messageOf(error)}`),
   )
@@ -434,8 +435,8 @@ async function findCrash({ instanceId, startedAt }: NotedGame): Promise<LastWord
 /** If the launcher exits before all of this is done, the next one does it. */
 async function tidyUp(game: NotedGame, token?: string): Promise<void> {
   const { pid, startedAt, folder = instances.gamePath(game.instanceId) } = game
-  await noteWorlds({ ...game, folder }).catch(error =>
-    log.warn(`The mods of a world could not be noted: ${messageOf(error)}`),
+  await noteWorlds({ ...game, folder }, 'ended').catch(error =>
+    log.warn(`New worlds don’t know their mods: ${messageOf(error)}`),
   )
   await cleanLogs(folder, startedAt, token)
   forgetGame(pid)

@@ -71,16 +71,32 @@ export function missingMods(instanceId: string, listed: readonly ListedMod[]): M
 /** Those of the last game here, and of worlds that the player has brought since. */
 function earlierMods(instanceId: string): PlayedMod[] {
   const players = playersOf(instanceId, instances.modsPath(instanceId))
+  const { mods: last, removed } = lastGameOf(instanceId)
+  const noted = [...last, ...removed]
   const brought = worldsIn(instances.gamePath(instanceId)).flatMap(world => {
     const { player = 0, mods = [] } = modsOf(world) ?? {}
-    return players.includes(player) ? [] : mods
+    // A mod that the last game didn't know was removed while this world was put away.
+    return players.includes(player) ? mods.filter(mod => !noted.some(other => isAsNew(other, mod))) : mods
   })
-  const all = [...lastGameOf(instanceId).mods, ...brought]
-  return [...new Map(all.map(mod => [`${mod.id} ${mod.version} ${mod.file}`, mod])).values()]
+  return [
+    ...new Map([...last, ...brought].map(mod => [`${mod.id} ${mod.version} ${mod.file}`, mod])).values(),
+  ]
 }
 
-/** Call it when a game has ended, so that its worlds keep their mods in mind wherever the player brings them. */
-export async function noteWorlds({ instanceId, startedAt, folder }: NotedGame): Promise<void> {
+/** Whether this is the other mod, and knows everything that it has added. */
+function isAsNew(mod: PlayedMod, other: PlayedMod): boolean {
+  const isSame = mod.id === other.id && (mod.id !== '' || mod.name === other.name)
+  return isSame && !(mod.version && other.version && compareVersions(mod.version, other.version) < 0)
+}
+
+/**
+ * Call it when a game has started, so that its worlds keep their mods in mind wherever the player brings them, and
+ * again for the new ones when it has ended. Those that have arrived meanwhile keep their own lists.
+ */
+export async function noteWorlds(
+  { instanceId, startedAt, folder }: NotedGame,
+  when: 'started' | 'ended',
+): Promise<void> {
   if (folder === undefined) return
   const modsFolder = join(folder, 'mods')
   const { mods, startedAt: notedAt } = lastGame(modsFolder, [instanceId])
@@ -90,9 +106,10 @@ export async function noteWorlds({ instanceId, startedAt, folder }: NotedGame): 
   const [player = 0] = players
   for (const world of worldsIn(folder)) {
     const before = modsOf(world)
+    if (before && when === 'ended') continue
     const isOurs = before === undefined || players.includes(before.player)
     if (isOurs && isDeepStrictEqual(before?.mods ?? [], mods)) continue
-    // The player may have brought it during the game, and it needs other mods.
+    // The player may have brought it in this very moment, and it needs other mods.
     if (isOurs || before.mods.every(({ id }) => mods.some(mod => mod.id === id)))
       await noteMods(world, { player, mods })
   }

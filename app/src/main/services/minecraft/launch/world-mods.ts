@@ -5,8 +5,10 @@
 import { readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { withoutTurns } from '../../../../shared/reading-direction.js'
+import { messageOf } from '../../../util/errors.js'
 import { writeWhole } from '../../../util/files.js'
 import { listOf, memberOf, numberOf, parseJson } from '../../../util/json.js'
+import { logger } from '../../../util/logger.js'
 import { type PlayedMod, readPlayedMod } from '../../instance-recovery.js'
 
 export interface WorldMods {
@@ -21,11 +23,14 @@ const MAX_BYTES = 256 * 1024
 /** The player reads these. */
 const TEXT_LENGTH = 60
 
+const log = logger.scope('launch')
+
 /** Undefined if nobody has noted anything. */
 export function modsOf(world: string): WorldMods | undefined {
   const file = join(world, FILE)
   try {
-    if (statSync(file).size > MAX_BYTES) return undefined
+    const status = statSync(file)
+    if (!status.isFile() || status.size > MAX_BYTES) return undefined
     const note = parseJson(readFileSync(file))
     const mods = listOf(memberOf(note, 'mods'), readPlayedMod)
     if (!mods) return undefined
@@ -43,5 +48,10 @@ function shortened(text: string): string {
 }
 
 export async function noteMods(world: string, mods: WorldMods): Promise<void> {
-  await writeWhole(join(world, FILE), JSON.stringify(mods, null, 2))
+  try {
+    await writeWhole(join(world, FILE), JSON.stringify(mods, null, 2))
+  } catch (error) {
+    // Players write-protect single worlds.
+    log.warn(`The mods of a world could not be noted: ${messageOf(error)}`)
+  }
 }
