@@ -523,8 +523,10 @@ test('a new skin shows immediately, and an unencrypted address is refused', asyn
   const worn = accounts.active()?.activeSkin?.url
   assert.equal((await accounts.setSkin(undefined, { variant: 'slim' })).activeSkin?.variant, 'SLIM')
   assert.equal(accounts.active()?.activeSkin?.url, worn, 'only the arms have changed')
+  const face = await until(() => accounts.active()?.avatar)
   const changed = await accounts.setSkin(alex.id, { url: 'https://skins.example/winter' })
   assert.match(String(changed.activeSkin?.url), /winter$/)
+  await until(() => accounts.active()?.avatar !== face)
   await assert.rejects(accounts.setSkin(alex.id, { url: 'http://skins.example/x' }), /https/)
   await assert.rejects(accounts.setSkin(alex.id, { url: 'https://skins.example/broken' }), /PNG/)
 })
