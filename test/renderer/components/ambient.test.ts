@@ -17,10 +17,10 @@ before(async () => {
     document.body.insertAdjacentHTML('afterbegin', layers)
     // Without steady frames, a busy computer would go without the weather.
     const { requestAnimationFrame } = window
-    let time = 0
+    let time = performance.now()
     window.requestAnimationFrame = draw =>
       requestAnimationFrame(() => {
-        time += 38
+        time = Math.min(time + 38, performance.now())
         draw(time)
       })
   }, LAYERS)
@@ -131,11 +131,15 @@ test('the weather pauses under a dialog and behind other windows, continues when
   await page.until('#ambient[data-moving=true]')
   await page.run(() => {
     document.hasFocus = () => false
+    // The player moves the pointer in the other window.
+    const timer = setInterval(() => window.dispatchEvent(new PointerEvent('pointermove')), 500)
+    Object.assign(window, { timer })
   })
   await page.until(':root[data-ambient=on] #ambient[data-moving=false]')
 
   const moving = await page.run(async () => {
     const ambient = document.getElementById('ambient')
+    clearInterval(Reflect.get(window, 'timer'))
     document.hasFocus = () => true
     const after = (target: EventTarget, type: string, change: object) => {
       for (const [name, value] of Object.entries(change))
