@@ -3,8 +3,8 @@ declare global {
   var clock: {
     /** Moves the clocks on by so many ms. What was planned for later keeps its distance. */
     pass(ms: number): void
-    /** Moves them on, and lets everything begin that was planned for the time in between. */
-    wait(ms: number): void
+    /** Lets everything begin that was planned once for the next so many ms. */
+    hurry(ms: number): void
     /** From now on, durations and limits are real again. Call it before the launcher ends: it waits for its browser. */
     release(): void
   }
@@ -20,7 +20,7 @@ const LONG_MS = 1500
 export function holdClocks(start: number): void {
   const RealDate = Date
   const { setTimeout: plan, setInterval: repeat, clearTimeout: cancel } = globalThis
-  const waiting = new Map<unknown, { at: number; every: number; run: () => void }>()
+  const waiting = new Map<unknown, { at: number; run: () => void }>()
   let passed = 0
   let isHeld = true
   const now = () => start + passed
@@ -38,7 +38,7 @@ export function holdClocks(start: number): void {
       if (ms < LONG_MS || !isHeld) return begin(run, ms, ...args)
       // It keeps the process alive, as the real one would.
       const timer = begin(() => {}, ms)
-      waiting.set(timer, { at: passed + ms, every: repeats ? ms : 0, run: () => run(...args) })
+      if (!repeats) waiting.set(timer, { at: passed + ms, run: () => run(...args) })
       return timer
     }
   const end = (timer: NodeJS.Timeout) => {
@@ -49,13 +49,11 @@ export function holdClocks(start: number): void {
     passed += ms
     for (const task of waiting.values()) task.at += ms
   }
-  const wait = (ms: number) => {
-    passed += ms
-    for (const [timer, task] of waiting) {
-      if (task.at > passed) continue
-      if (task.every > 0) task.at = passed + task.every
-      else waiting.delete(timer)
-      task.run()
+  const hurry = (ms: number) => {
+    for (const [timer, { at, run }] of waiting) {
+      if (at > passed + ms) continue
+      waiting.delete(timer)
+      run()
     }
   }
   const release = () => {
@@ -70,6 +68,6 @@ export function holdClocks(start: number): void {
     setInterval: held(repeat, true),
     clearTimeout: end,
     clearInterval: end,
-    clock: { pass, wait, release },
+    clock: { pass, hurry, release },
   })
 }

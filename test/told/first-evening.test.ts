@@ -113,7 +113,7 @@ test('the first evening goes as written', LINUX, async () => {
   await story.ask('discord:cancel')
   await story.ask('discord:link')
   service.link = { status: 'linked', user: { id: '8001', username: 'alex_lights', avatar: 'a1' } }
-  await story.waits(1)
+  await story.waits()
   await story.ask('discord:refresh')
   await story.ask('discord:unlink')
 

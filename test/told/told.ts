@@ -56,6 +56,7 @@ const QUIET_MS = 1000
 /** More than ten times as long as usual. Only a paragraph that will never be as it was takes longer. */
 const LIMIT_MS = 60_000
 const LOOK_MS = 20
+const SOON_MS = 3000
 /** Files that repeat what others say. */
 const NOTHING_NEW = /\/versions\/|^meta\/|^index\/mods\.json$/
 /** In bytes. Of larger files only the names are told. */
@@ -200,11 +201,11 @@ export class Story {
     return reply
   }
 
-  /** Lets time pass, with everything that the launcher does from time to time. */
-  async waits(minutes: number): Promise<void> {
-    await this.#paragraph(`${minutes} minutes later`, async () => {
-      this.#passed += minutes * 60_000
-      await this.launcher.run((_, ms) => clock.wait(ms), minutes * 60_000)
+  /** Lets everything happen that the launcher has planned for the next seconds. */
+  async waits(): Promise<void> {
+    await this.pass(1)
+    await this.#paragraph('A moment later', async () => {
+      await this.launcher.run((_, ms) => clock.hurry(ms), SOON_MS)
       return []
     })
   }
@@ -345,6 +346,8 @@ export class Story {
   }
 
   #asked({ method, path, query, body }: WorldRequest): string {
+    // On a slow line, the launcher tries several addresses to see whether it is online.
+    if (method === 'HEAD') return ''
     const [, files] = FILES_OF_THE_GAME.exec(path) ?? []
     if (files) return `→ ${method} ${files}…`
     if (SIGN_IN.test(path)) return BY_BROWSER.test(path) ? '' : `→ ${method} ${path}`
