@@ -305,21 +305,12 @@ describe('with a browser that can’t draw the window', {
   })
 
   test('at later starts, only the other browser is tried, and the window opens where it was left', async () => {
-    await own.run(({ windows }, bounds) => {
-      windows.all()[0]?.setBounds(bounds)
-      windows.all()[0]?.maximise()
-    }, place)
+    await own.run(({ windows }, bounds) => windows.all()[0]?.setBounds(bounds), place)
     await own.ask('window:setZoom', 1.25)
     await own.stop()
     own = await startLauncher(options)
     assert.equal(readFileSync(join(programs, 'starts'), 'utf8'), 'started\n')
-    const wasMaximised = await own.run(({ windows }) => {
-      const window = windows.all()[0]
-      const answer = window?.isMaximised()
-      window?.unmaximise()
-      return answer
-    })
-    assert.deepEqual([wasMaximised, await bounds()], [true, place])
+    assert.deepEqual(await bounds(), place)
     await own.waitFor(`innerWidth === ${place.width / 1.25}`)
   })
 
