@@ -346,6 +346,12 @@ function effect(before: View, view: View, sent: readonly string[], earlier?: Vie
   if (placeOf(view) !== placeOf(before)) done.push(`→ ${placeOf(view)}`)
   const { lines } = earlier ?? (placeOf(view) === placeOf(before) ? before : view)
   if (placeOf(view) === placeOf(before) && view.focus !== before.focus && view.focus) done.push(view.focus)
+  // A search that has led somewhere else is over.
+  const isElsewhere = !isOther && placeOf(view) !== placeOf(before)
+  const typed = before.lines.filter(
+    line => isElsewhere && line.includes('text field') && line.includes('= “'),
+  )
+  done.push(...typed.filter(line => view.lines.includes(line)).map(line => `still there: ${line.trim()}`))
   const changes = changesIn([...lines, ...before.layers], [...view.lines, ...view.layers])
   return { done, news: withoutParts(changes) }
 }
