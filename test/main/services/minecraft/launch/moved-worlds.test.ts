@@ -8,6 +8,7 @@ import { watchArrivals } from '#app/main/services/minecraft/launch/arriving-worl
 import {
   missingMods,
   neededMods,
+  noteNewWorlds,
   noteWorlds,
   passOnMods,
 } from '#app/main/services/minecraft/launch/last-mods.js'
@@ -22,18 +23,19 @@ const { emptyInstance } = startLibrary()
 /** As a game does. */
 async function note(id: string, inGame = () => {}): Promise<void> {
   const start = { pid: 1, instanceId: id, versionId: '', captureFile: '', startedAt: Date.now() }
-  const game = { ...start, folder: instances.gamePath(id) }
+  const needed = await neededMods(id)
+  const noted = noteWorlds(id, needed)
   noteLastGame({
     instance: instances.requireInstance(id),
     sharedFolder: null,
     modsFolder: instances.modsPath(id),
-    mods: await neededMods(id),
+    mods: needed,
     hadWorlds: true,
     risks: {},
   })
-  await noteWorlds(game, 'started')
+  await noted
   inGame()
-  await noteWorlds(game, 'ended')
+  await noteNewWorlds({ ...start, folder: instances.gamePath(id) })
 }
 
 async function removeAll(id: string): Promise<void> {
@@ -92,6 +94,9 @@ test('the mods of a world are known wherever the player brings it', async () => 
   assert.deepEqual(await missing(), ['boats'], 'the player has tidied up')
   await note(next.id)
   assert.deepEqual(await missing(), ['boats'], 'they can still install it')
+  renameSync(join(to, 'Village'), join(next.dir, 'Village'))
+  assert.deepEqual(await missing(), [], 'nothing is at risk once it has gone')
+  renameSync(join(next.dir, 'Village'), join(to, 'Village'))
   writeFileSync(join(next.dir, 'boats.jar'), fabricMod('boats'))
   assert.deepEqual(await missing(), [])
 })

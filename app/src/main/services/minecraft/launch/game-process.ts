@@ -30,7 +30,7 @@ import { watchArrivals } from './arriving-worlds.js'
 import { sendCrashReport } from './crash-report.js'
 import { forceEnd, runTaskkill } from './forced-end.js'
 import { GameOutput } from './game-output.js'
-import { noteWorlds } from './last-mods.js'
+import { noteNewWorlds } from './last-mods.js'
 import { emitLaunchEvent } from './launch-events.js'
 import { forgetGame, hasEnded, identityOf, type NotedGame, notedGame, noteGame } from './launch-notes.js'
 import { cleanLogs } from './log-cleaning.js'
@@ -151,7 +151,6 @@ export async function startGame(spec: LaunchSpec, check = () => {}, onStart = ()
   game.ended = end.then(() => tidyUp(game, account.accessToken))
   // Whatever happens in there, somebody already watches the game.
   onStart()
-  noteWorlds(noted, 'started').catch(error => log.warn(`No world knows its mods: ${messageOf(error)}`))
   watchArrivals(instanceId, gameDirectory, game.ended).catch(error =>
     log.warn(`Nobody watches for new worlds: ${messageOf(error)}`),
   )
@@ -435,7 +434,7 @@ async function findCrash({ instanceId, startedAt }: NotedGame): Promise<LastWord
 /** If the launcher exits before all of this is done, the next one does it. */
 async function tidyUp(game: NotedGame, token?: string): Promise<void> {
   const { pid, startedAt, folder = instances.gamePath(game.instanceId) } = game
-  await noteWorlds({ ...game, folder }, 'ended').catch(error =>
+  await noteNewWorlds({ ...game, folder }).catch(error =>
     log.warn(`New worlds don’t know their mods: ${messageOf(error)}`),
   )
   await cleanLogs(folder, startedAt, token)

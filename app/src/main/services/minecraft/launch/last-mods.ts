@@ -27,7 +27,8 @@ export interface MissingMod {
 
 /**
  * The mods that this instance's worlds will need once they were open in the next game, and those that they needed
- * before: the player may only have agreed to play without them on a server, and can bring other worlds at any time.
+ * before: the player may only have agreed to play without them on a server. What only single worlds have brought with
+ * them isn't included.
  */
 export async function neededMods(instanceId: string): Promise<PlayedMod[]> {
   const listed = (await mods.list(instanceId)).mods
@@ -40,7 +41,7 @@ export async function neededMods(instanceId: string): Promise<PlayedMod[]> {
       version: version ?? '',
       file: baseName,
     }))
-  return [...present, ...missingMods(instanceId, listed).map(({ mod }) => mod)]
+  return [...present, ...missingAmong(lastGameOf(instanceId).mods, listed).map(({ mod }) => mod)]
 }
 
 /** The mods that the instance's loader leaves out without a word, because they're made for another one. */
@@ -68,19 +69,27 @@ export function missingMods(instanceId: string, listed: readonly ListedMod[]): M
   return missingAmong(earlierMods(instanceId), listed)
 }
 
-/** Those of the last game here, and of worlds that the player has brought since. */
+/** Those of the last game here, and of worlds that the player has brought. */
 function earlierMods(instanceId: string): PlayedMod[] {
+  return unique([...lastGameOf(instanceId).mods, ...broughtMods(instanceId).flatMap(({ mods }) => mods)])
+}
+
+/** What each world needs besides the mods of the last game here. */
+function broughtMods(instanceId: string): { world: string; mods: PlayedMod[] }[] {
   const players = playersOf(instanceId, instances.modsPath(instanceId))
   const { mods: last, removed } = lastGameOf(instanceId)
   const noted = [...last, ...removed]
-  const brought = worldsIn(instances.gamePath(instanceId)).flatMap(world => {
+  return worldsIn(instances.gamePath(instanceId)).map(world => {
     const { player = 0, mods = [] } = modsOf(world) ?? {}
     // A mod that the last game didn't know was removed while this world was put away.
-    return players.includes(player) ? mods.filter(mod => !noted.some(other => isAsNew(other, mod))) : mods
+    const isBrought = (mod: PlayedMod) =>
+      !players.includes(player) || !noted.some(other => isAsNew(other, mod))
+    return { world, mods: mods.filter(isBrought) }
   })
-  return [
-    ...new Map([...last, ...brought].map(mod => [`${mod.id} ${mod.version} ${mod.file}`, mod])).values(),
-  ]
+}
+
+function unique(mods: readonly PlayedMod[]): PlayedMod[] {
+  return [...new Map(mods.map(mod => [`${mod.id} ${mod.version} ${mod.file}`, mod])).values()]
 }
 
 /** Whether this is the other mod, and knows everything that it has added. */
@@ -90,29 +99,26 @@ function isAsNew(mod: PlayedMod, other: PlayedMod): boolean {
 }
 
 /**
- * Call it when a game has started, so that its worlds keep their mods in mind wherever the player brings them, and
- * again for the new ones when it has ended. Those that have arrived meanwhile keep their own lists.
+ * Call it when a game starts, before that is noted, so that its worlds keep their mods in mind wherever the player
+ * brings them.
  */
-export async function noteWorlds(
-  { instanceId, startedAt, folder }: NotedGame,
-  when: 'started' | 'ended',
-): Promise<void> {
-  if (folder === undefined) return
-  const modsFolder = join(folder, 'mods')
-  const { mods, startedAt: notedAt } = lastGame(modsFolder, [instanceId])
-  // A round of a search for a broken mod leaves no note.
-  if (notedAt < startedAt || notedAt > Date.now()) return
-  const players = playersOf(instanceId, modsFolder)
-  const [player = 0] = players
-  for (const world of worldsIn(folder)) {
-    const before = modsOf(world)
-    if (before && when === 'ended') continue
-    const isOurs = before === undefined || players.includes(before.player)
-    if (isOurs && isDeepStrictEqual(before?.mods ?? [], mods)) continue
-    // The player may have brought it in this very moment, and it needs other mods.
-    if (isOurs || before.mods.every(({ id }) => mods.some(mod => mod.id === id)))
-      await noteMods(world, { player, mods })
+export async function noteWorlds(instanceId: string, needed: readonly PlayedMod[]): Promise<void> {
+  const player = instances.requireInstance(instanceId).created
+  for (const { world, mods } of broughtMods(instanceId)) {
+    const next = { player, mods: unique([...needed, ...mods]) }
+    const before = modsOf(world) ?? { player, mods: [] }
+    if (!isDeepStrictEqual(before, next)) await noteMods(world, next)
   }
+}
+
+/** Call it when a game has ended. Worlds that have arrived meanwhile keep their own lists. */
+export async function noteNewWorlds({ instanceId, startedAt, folder }: NotedGame): Promise<void> {
+  if (folder === undefined) return
+  const { mods, startedAt: notedAt } = lastGame(join(folder, 'mods'), [instanceId])
+  // A round of a search for a broken mod leaves no note.
+  if (mods.length === 0 || notedAt < startedAt || notedAt > Date.now()) return
+  const player = instances.requireInstance(instanceId).created
+  for (const world of worldsIn(folder)) if (!modsOf(world)) await noteMods(world, { player, mods })
 }
 
 /** When those instances were created that have played with this mods folder. */

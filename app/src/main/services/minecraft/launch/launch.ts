@@ -37,7 +37,7 @@ import {
   runningGame,
   startGame,
 } from './game-process.js'
-import { neededMods } from './last-mods.js'
+import { neededMods, noteWorlds } from './last-mods.js'
 import { accountFor, buildLaunchSpec, wantsDemo } from './launch-description.js'
 import { emitLaunchEvent } from './launch-events.js'
 import { notedCrash } from './launch-notes.js'
@@ -253,6 +253,9 @@ async function start(spec: LaunchSpec, request: LaunchRequest, loader: LoaderRes
     () => {
       // A round of a search has only some of the mods, and other questions.
       if (modBisect.searchAround(instanceId)) return
+      noteWorlds(instanceId, needed).catch(error =>
+        log.warn(`The worlds don’t know their mods: ${messageOf(error)}`),
+      )
       noteLastGame({ ...lastGame, risks: keepAnswers(instanceId, risks) })
     },
   )
