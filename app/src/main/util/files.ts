@@ -14,7 +14,7 @@ import {
   statSync,
   writeFileSync,
 } from 'node:fs'
-import { constants, copyFile, open, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { constants, copyFile, open, rename, rm, stat, statfs, writeFile } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
 import { codeOf } from './errors.js'
 import { randomId } from './hash.js'
@@ -24,6 +24,12 @@ import { isHeld, LOOK_AGAIN_MS, NEW_HELD_MS, whenReleased } from './held.js'
 export const OWNER_ONLY = 0o600
 /** Added to the name of a file that is still being downloaded. */
 export const PARTIAL_SUFFIX = '.part'
+
+/**
+ * On a full disk, the game goes on without saving anything, and most versions don't tell the player. A world grows by
+ * this much in a few minutes of exploring, so no download takes it.
+ */
+export const LEAST_ROOM = 100 * 1024 * 1024
 
 export interface WriteOptions {
   /**
@@ -328,6 +334,12 @@ export async function sizeOf(path: string): Promise<number | undefined> {
   } catch {
     return undefined
   }
+}
+
+/** How many bytes the disk with this folder has left; undefined if it doesn't say, like some network drives. */
+export async function roomIn(folder: string): Promise<number | undefined> {
+  const disk = await statfs(folder).catch(() => undefined)
+  return disk?.blocks ? disk.bavail * disk.bsize : undefined
 }
 
 /** The error for the player if a file has disappeared right after it was written. */

@@ -5,7 +5,7 @@ import { basename, dirname, resolve } from 'node:path'
 import { APP } from '../../../shared/constants.js'
 import { codeOf } from '../errors.js'
 import type { FileThread } from '../file-thread.js'
-import { deletedByOthers, makeFolder, PARTIAL_SUFFIX, replace } from '../files.js'
+import { deletedByOthers, LEAST_ROOM, makeFolder, PARTIAL_SUFFIX, replace, roomIn } from '../files.js'
 import { digestOf, hashFile } from '../hash.js'
 import { noteArrival } from './arrivals.js'
 import { RETRIES, retrying } from './attempts.js'
@@ -140,7 +140,7 @@ async function receive(
   const headers = { 'user-agent': APP.userAgent, 'accept-encoding': 'identity', ...options.headers }
   try {
     const reply = await send(url, { headers }, { signal, idle, line: batch?.line })
-    const failure = failureOf(reply, url)
+    const failure = failureOf(reply, url) ?? (await lackOfRoom(dirname(dest), lengthOf(reply)))
     if (failure) {
       // Unless the reply is read, its connection stays occupied.
       await reply.body.dump()
@@ -179,6 +179,14 @@ function failureOf(reply: Reply, url: string): HttpError | undefined {
   if ([204, 205, 206].includes(status))
     return new HttpError(UNREADABLE, { url, problem: 'the answer holds no file, or only a part' })
   return lengthOf(reply) > MAX_FILE_BYTES ? tooLong() : undefined
+}
+
+/** A game may be running, and its worlds need the rest of the disk. */
+async function lackOfRoom(folder: string, length: number): Promise<Error | undefined> {
+  const room = (await roomIn(folder)) ?? Number.POSITIVE_INFINITY
+  return room - length < LEAST_ROOM
+    ? Object.assign(new Error('The disk is nearly full.'), { code: 'ENOSPC' })
+    : undefined
 }
 
 /** 0 if the server doesn't give the size. */

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import {
+import fs, {
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -14,6 +14,7 @@ import { after, beforeEach, test } from 'node:test'
 import { Downloader, formatBytes, formatDuration } from '#app/main/services/minecraft/install/downloads.js'
 import type { DownloadProgress, DownloadTask } from '#app/shared/records/versions.js'
 import { removeOnceClosed } from '../../../../remove.js'
+import { replace } from '../../../../replace.js'
 import { until } from '../../../../until.js'
 import { startWorld } from '../../../../world/file-server.js'
 import { sha1Of } from '../../../../world/game-files.js'
@@ -194,6 +195,16 @@ test('a full disk ends the batch with a single message', async t => {
     const refused = await new Downloader({ concurrency: 1, retries: 0 }).addAll(elsewhere).run()
     assert.match(refused.stoppedBy ?? '', reason)
   }
+})
+
+test('no download takes the last room that a running game needs for its worlds', async t => {
+  const file = offer('large')
+  const disk = { blocks: 1_000_000, bsize: 1, bavail: 100 * 1024 * 1024 + file.size - 1 }
+  replace(t, fs.promises, 'statfs', async () => disk)
+  const download = () => new Downloader({ retries: 0 }).addAll([file]).run()
+  assert.equal((await download()).stoppedBy, 'The disk is full. Free some space and try again.')
+  disk.bavail += 1
+  assert.equal((await download()).fetched, 1)
 })
 
 test('sizes and times are written briefly', () => {

@@ -1,6 +1,5 @@
 /** Puts together everything that one start of the game needs, down to the last argument. */
 
-import { statfs } from 'node:fs/promises'
 import { totalmem } from 'node:os'
 import { join } from 'node:path'
 import { LIMITS } from '../../../../shared/constants.js'
@@ -11,6 +10,7 @@ import type { SettingsDocument } from '../../../../shared/records/settings.js'
 import { addressOf, DEFAULT_PORT, parseAddress } from '../../../../shared/server-address.js'
 import { splitArguments } from '../../../../shared/typed-java-options.js'
 import { CodedError } from '../../../util/errors.js'
+import { LEAST_ROOM, roomIn } from '../../../util/files.js'
 import { logger } from '../../../util/logger.js'
 import * as accounts from '../../accounts/index.js'
 import * as serverMods from '../../brand-mods/index.js'
@@ -38,8 +38,6 @@ import {
 
 const MIN_HEAP_FLOOR_MB = 256
 const MAX_HEAP_FLOOR_MB = 512
-/** A world grows by this much in a few minutes of exploring. */
-const LEAST_FREE_MB = 100
 const QUICK_PLAY = '--quickPlayMultiplayer'
 /** Snapshots from 13w16a to 13w24b, which don't start with a window size. */
 const WITHOUT_SIZE = /^13w(1[6-9]|2[0-4])[a-z]$/
@@ -122,13 +120,10 @@ export async function buildLaunchSpec(
   }
 }
 
-/** On a full disk, the game goes on without saving anything, and most versions don't tell the player. */
 async function requireRoom(worlds: string): Promise<void> {
-  const disk = await statfs(worlds).catch(() => undefined)
-  // Some network drives don't say how large they are.
-  if (!disk?.blocks) return
-  const freeMb = Math.floor((disk.bavail * disk.bsize) / 1024 / 1024)
-  if (freeMb >= LEAST_FREE_MB) return
+  const room = await roomIn(worlds)
+  if (room === undefined || room >= LEAST_ROOM) return
+  const freeMb = Math.floor(room / 1024 / 1024)
   throw new Error(
     `The disk with your worlds has only ${freeMb} MB left, so the game couldn’t save them for long. Free some space and try again.`,
   )
