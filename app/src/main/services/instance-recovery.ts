@@ -36,6 +36,8 @@ export interface LastGame {
 export interface GameThen extends Pick<LastGame, 'mods' | 'hadWorlds'> {
   /** The mods that the player has removed since. */
   removed: PlayedMod[]
+  /** The names of the worlds that were there each time. */
+  worldsThen: string[]
   version: string
   startedAt: number
   /** 0 if nobody knows. */
@@ -116,6 +118,7 @@ function readGame(note: unknown): GameThen {
     version: textOf(memberOf(note, 'instance', 'version')) ?? '',
     mods: mods.filter(({ file }) => file !== REMOVED),
     removed: mods.filter(({ file }) => file === REMOVED),
+    worldsThen: listOf(memberOf(note, 'worldsThen'), textOf) ?? [],
     hadWorlds: memberOf(note, 'hadWorlds') === true,
     startedAt: numberOf(memberOf(note, 'startedAt')) ?? Number.POSITIVE_INFINITY,
     endedAt: numberOf(memberOf(note, 'endedAt')) ?? 0,
@@ -135,9 +138,16 @@ export function lastRisks(id: string): [part: string, until: number][] {
 
 /** Call it when the player removes a mod: their worlds have to do without it, until they install it again. */
 export function forgetLastMod(modsFolder: string, ids: readonly string[], file: string): void {
-  changeLastMods(modsFolder, ids, mods =>
-    mods.map(mod => (mod.file === file ? { ...mod, file: REMOVED } : mod)),
-  )
+  const worlds = worldsIn(dirname(modsFolder)).map(world => basename(world))
+  changeLastGames(modsFolder, ids, game => {
+    const mods = listOf(game.mods, readPlayedMod) ?? []
+    const before = listOf(game.worldsThen, textOf) ?? worlds
+    return {
+      ...game,
+      mods: mods.map(mod => (mod.file === file ? { ...mod, file: REMOVED } : mod)),
+      worldsThen: worlds.filter(name => before.includes(name)),
+    }
+  })
 }
 
 /**
@@ -179,8 +189,18 @@ function changeLastMods(
   ids: readonly string[],
   change: (mods: readonly PlayedMod[]) => PlayedMod[],
 ): void {
-  const changed = (game: Record<string, unknown>) =>
-    hadMods(game, modsFolder) ? { ...game, mods: change(listOf(game.mods, readPlayedMod) ?? []) } : game
+  changeLastGames(modsFolder, ids, game => ({
+    ...game,
+    mods: change(listOf(game.mods, readPlayedMod) ?? []),
+  }))
+}
+
+function changeLastGames(
+  modsFolder: string,
+  ids: readonly string[],
+  change: (game: Record<string, unknown>) => Record<string, unknown>,
+): void {
+  const changed = (game: Record<string, unknown>) => (hadMods(game, modsFolder) ? change(game) : game)
   for (const path of ids.map(noteOf)) {
     const note = fieldsOf(readNote(path))
     if (!note) continue

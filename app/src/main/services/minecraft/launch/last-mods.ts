@@ -3,7 +3,7 @@
  * isn't connected, because a virus scanner has taken one for malware, or because the player has brought the worlds
  * from another folder. The game would open all the same, and worlds would lose what these mods have added.
  */
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import type { ListedMod, ModLoaderId } from '../../../../shared/records/mods.js'
 import { addLastMods, type GameThen, lastGame, type PlayedMod } from '../../instance-recovery.js'
@@ -77,11 +77,11 @@ function earlierMods(instanceId: string): PlayedMod[] {
 /** What each world needs besides the mods of the last game here. */
 function broughtMods(instanceId: string): { world: string; mods: PlayedMod[] }[] {
   const players = playersOf(instanceId, instances.modsPath(instanceId))
-  const { mods: last, removed } = lastGameOf(instanceId)
-  const noted = [...last, ...removed]
+  const { mods: last, removed, worldsThen } = lastGameOf(instanceId)
   return worldsIn(instances.gamePath(instanceId)).map(world => {
     const { player = 0, mods = [] } = modsOf(world) ?? {}
-    // A mod that the last game didn't know was removed while this world was put away.
+    const noted = worldsThen.includes(basename(world)) ? [...last, ...removed] : last
+    // The player has removed the other mods while this world was put away.
     const isBrought = (mod: PlayedMod) =>
       !players.includes(player) || !noted.some(other => isAsNew(other, mod))
     return { world, mods: mods.filter(isBrought) }
