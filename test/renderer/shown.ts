@@ -67,7 +67,7 @@ export type PushedEvent = { [C in EventChannel]: [C, Partly<Events[C]>] }[EventC
 
 /**
  * One step of a story: a control that is pressed, by its name or the beginning of that; `Name ← text` for what is typed,
- * without a confirmation if it ends with “…”; a key such as `<Escape>`; an event; what the back end replies from now on;
+ * without a confirmation if it ends with “…”; a key such as `<Escape>` or `<Ctrl+i>`; an event; what the back end replies from now on;
  * or ms that pass.
  */
 export type Deed = string | PushedEvent | Replies | number
@@ -522,9 +522,10 @@ function giveHands(): void {
   let start = { outline: '', state: '' }
 
   const look = () => reading.outline(`${PAGE}, ${LAYERS}, #toasts`).join('\n')
-  const key = (target: EventTarget, key: string) => {
-    for (const type of ['keydown', 'keyup'])
-      target.dispatchEvent(new KeyboardEvent(type, { key, code: key, bubbles: true, cancelable: true }))
+  const key = (target: EventTarget, name: string) => {
+    const key = name.replace('Ctrl+', '')
+    const event = { key, code: key, ctrlKey: key !== name, bubbles: true, cancelable: true }
+    for (const type of ['keydown', 'keyup']) target.dispatchEvent(new KeyboardEvent(type, event))
   }
   /** What text fields said before the player typed. */
   const typed = new Map<HTMLInputElement | HTMLTextAreaElement, string>()

@@ -81,35 +81,38 @@ test('after too many requests, the catalogue is asked again a little later', asy
 
 test('a mod is installed with the mods that it needs, unless the instance has them already', async () => {
   playCatalogue(world, [
-    { id: 'MAIN', title: 'Main', requires: ['LIBA', 'HAVE', 'GONE'] },
+    { id: 'MAIN', title: 'Main', requires: ['LIBA', 'HAVE', 'GONE', 'BANN'] },
     { id: 'LIBA', title: 'Lib A', requires: ['LIBB', 'MAIN'] },
     { id: 'LIBB', title: 'Lib B', requires: ['LIBA'] },
     { id: 'HAVE', title: 'Have' },
+    { id: 'BANN', title: 'Aristois' },
   ])
   const { id, dir } = instanceFor('1.21.11', 'fabric')
   mkdirSync(dir, { recursive: true })
   writeFileSync(join(dir, 'old.jar.disabled'), fabricMod('older', { provides: ['have'] }))
   const result = await modrinth.install(id, { projectId: 'MAIN' })
   const names = ['lib-a', 'lib-b', 'main'].map(name => `${name}-2.0+mc1.21.11.jar`)
+  const banned = 'aristois-2.0+mc1.21.11.jar.disabled'
   // The old jar is needed, so it must stay.
-  assert.deepEqual(readdirSync(dir).sort(), [...names, 'old.jar'])
+  assert.deepEqual(readdirSync(dir).sort(), [banned, ...names, 'old.jar'])
+  assert.deepEqual([result.blocked, result.flagged.map(({ name }) => name)], [1, [banned]])
   assert.deepEqual(result.switchedOn, ['older'])
-  assert.deepEqual(result.installed.map(({ name }) => name).sort(), names)
+  assert.deepEqual(result.installed.map(({ name }) => name).sort(), [banned, ...names])
   assert.deepEqual(result.failed, [{ source: 'GONE', reason: 'This mod is no longer in the catalogue.' }])
   assert.deepEqual([result.project.id, result.version.number], ['MAIN', '2.0+mc1.21.11'])
 
   const again = await modrinth.install(id, { projectId: 'MAIN', versionId: 'vMAIN' })
   assert.deepEqual([again.installed, again.duplicates.length], [[], 1])
-  assert.equal(readdirSync(dir).length, 4)
+  assert.equal(readdirSync(dir).length, 5)
 
   const marked = async (id: string) => {
     const { hits } = await modrinth.search(id)
     return hits.flatMap(({ id, installed }) => (installed ? id : [])).sort()
   }
-  assert.deepEqual(await marked(id), ['HAVE', 'LIBA', 'LIBB', 'MAIN'])
+  assert.deepEqual(await marked(id), ['BANN', 'HAVE', 'LIBA', 'LIBB', 'MAIN'])
   await mods.setEnabled(id, 'main-2.0+mc1.21.11.jar', false)
   await mods.remove(id, 'lib-b-2.0+mc1.21.11.jar')
-  assert.deepEqual(await marked(id), ['HAVE', 'LIBA', 'MAIN'], 'it can be installed again')
+  assert.deepEqual(await marked(id), ['BANN', 'HAVE', 'LIBA', 'MAIN'], 'it can be installed again')
   assert.deepEqual(await marked(instanceFor('1.21.11', 'fabric').id), [])
 })
 

@@ -6,6 +6,17 @@ import { answer, page, sent, sleep, texts } from './ui/dialog-page.js'
 test('Java options from a file, which can start any program, are used only if the player agrees', async () => {
   const javaOptions = { 'java.customArgs': '-XX:OnError=calc' }
   await answer({ 'settings:import': { imported: 0, javaOptions, wantsMore: false } })
+  await page.run(async () => {
+    const router = await import('#app/renderer/js/app/router.js')
+    const { settings } = await import('#app/renderer/js/app/state.js')
+    const { partly } = await import('../../partly.js')
+    const mount = (host: HTMLElement) => {
+      host.textContent = `Options: ${settings('java.customArgs')}`
+      return {}
+    }
+    router.register(partly({ id: 'settings', mount }))
+    await router.go('settings')
+  })
   for (const [choice, saved] of [
     ['Leave them out', []],
     ['Use them', [[{ java: { customArgs: '-XX:OnError=calc' } }]]],
@@ -20,6 +31,8 @@ test('Java options from a file, which can start any program, are used only if th
     await sleep(250)
     assert.deepEqual(await sent('settings:patch'), saved)
   }
+  const open = '[data-page="settings"]:not([data-state="exiting"])'
+  assert.deepEqual(await texts(open), ['Options: -XX:OnError=calc'], 'the open page shows what is new')
 })
 
 test('after all mods were switched, the player learns which ones weren’t, and why', async () => {

@@ -26,7 +26,7 @@ import { mount as mountWallpaper } from './components/wallpaper.js'
 import { maybeRun } from './components/wizard/index.js'
 import { applyAppearance } from './core/appearance.js'
 import * as contextMenu from './core/contextmenu.js'
-import { el, installIcons, messageOf } from './core/dom.js'
+import { el, handFocusOn, installIcons, messageOf } from './core/dom.js'
 import { bootstrap, env, getPathForFile } from './core/ipc.js'
 import * as modal from './core/modal.js'
 import { speak } from './core/speak.js'
@@ -152,6 +152,7 @@ function mountParts(): void {
   modal.init(document.getElementById('modalLayer'))
   tooltip.init(document.getElementById('tooltipLayer'))
   contextMenu.init(document.getElementById('menuLayer'))
+  handFocusOn()
 
   const titlebar = document.getElementById('titlebar')
   if (titlebar) {

@@ -6,6 +6,11 @@ import type { LoginFlowEvent, PublicAccount } from '#app/shared/records/accounts
 import { type Partly, partly } from '../../../partly.js'
 import { answer, INSTANCE, open, page, release, sent, sleep, texts, type } from './dialog-page.js'
 
+declare global {
+  /** Only comes when a test says so. */
+  var latePicture: HTMLImageElement | undefined
+}
+
 const MICROSOFT = '.signin .btn--lg'
 const ALEX = {
   id: 'a',
@@ -176,19 +181,42 @@ test('only another account can be switched to, and signing out asks about the ri
   assert.deepEqual(await sent('accounts:remove'), [['s']])
 })
 
-test('choosing an earlier skin fills in its address and its arms', async () => {
+test('choosing an earlier skin shows it, and fills in its address and its arms', async () => {
+  const skinOf = (colour: string) =>
+    `data:image/svg+xml,<svg xmlns="http://www.w3.org/2000/svg" width="64" height="64"><rect width="64" height="64" fill="${colour}"/></svg>`
   const skins = [
-    { id: '1', state: 'ACTIVE', url: 'https://skins.example/new.png', variant: 'CLASSIC' },
-    { id: '2', state: 'INACTIVE', url: 'https://skins.example/old.png', variant: 'SLIM' },
+    { id: '1', state: 'ACTIVE', url: skinOf('red'), variant: 'CLASSIC' },
+    { id: '2', state: 'INACTIVE', url: skinOf('blue'), variant: 'SLIM' },
   ]
+  await page.run(() => {
+    globalThis.Image = class extends Image {
+      constructor() {
+        super()
+        if (globalThis.latePicture) return
+        globalThis.latePicture = this
+        this.addEventListener('load', event => event.isTrusted && event.stopImmediatePropagation())
+      }
+    }
+  })
   const account = { ...ALEX, skins, activeSkin: skins[0] }
   // Somebody else plays.
   await patch({ accounts: { accounts: [account, SAM], activeId: 's', active: SAM } })
   await open('skinChanger', 'a')
   await page.clickButton('Slim')
   assert.deepEqual(await texts('.skin .select__value'), ['Slim'])
+  const face = await page.run(async () => {
+    const brush = document.querySelector<HTMLCanvasElement>('.skin canvas')?.getContext('2d')
+    const frame = () => new Promise(requestAnimationFrame)
+    const colour = () => [...(brush?.getImageData(40, 40, 1, 1).data ?? [])]
+    while (!colour()[3]) await frame()
+    await globalThis.latePicture?.decode()
+    globalThis.latePicture?.dispatchEvent(new Event('load'))
+    await frame()
+    return colour()
+  })
+  assert.deepEqual(face, [0, 0, 255, 255], 'the picture of the skin before comes late')
   await page.clickButton('Wear this skin')
-  const change = { url: 'https://skins.example/old.png', variant: 'slim' }
+  const change = { url: skinOf('blue'), variant: 'slim' }
   assert.deepEqual(await sent('accounts:setSkin'), [[change, 'a']])
 })
 

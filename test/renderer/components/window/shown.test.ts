@@ -187,6 +187,13 @@ const scenes: Readonly<Record<string, Scene>> = {
         5000,
       ],
       'The assistant is switched off': [['event:settings', { ai: { enabled: false } }]],
+      'The shortcut opens nothing behind a dialog': [
+        '<Escape>',
+        'Change version',
+        '<Ctrl+i>',
+        '<Escape>',
+        '<Ctrl+i>',
+      ],
     },
   }),
 }

@@ -1,6 +1,6 @@
 import { after, before, test } from 'node:test'
-import { EVENING, REPLIES } from '../../evening.js'
-import { openStage, type Stage } from '../../shown.js'
+import { ACCOUNTS, EVENING, REPLIES } from '../../evening.js'
+import { late, openStage, type Scene, type Stage } from '../../shown.js'
 
 let stage: Stage
 
@@ -10,6 +10,30 @@ before(async () => {
 
 after(() => stage.close())
 
+const [, veikko] = ACCOUNTS
+const ADDED = { account: veikko }
+const STORIES: Readonly<Record<string, Scene['stories']>> = {
+  account: {
+    'The first Microsoft window is left open': [
+      { 'accounts:beginLogin': { configured: true, flowId: 'first', mode: 'window' } },
+      'Sign in with Microsoft',
+      { 'accounts:beginLogin': { configured: true, flowId: 'second', mode: 'window' } },
+      'Sign in with Microsoft',
+    ],
+    'A pasted session is hidden again': [
+      { 'accounts:addSession': ADDED, 'accounts:setActive': { active: veikko } },
+      'Show the text',
+      'Or paste a game session ← eyJ',
+    ],
+    'The player goes back while the session is being checked': [
+      { 'accounts:addSession': late(ADDED), 'accounts:setActive': { active: veikko } },
+      'Or paste a game session ← eyJ…',
+      'Continue',
+      'Back',
+      5000,
+    ],
+  },
+}
 const STEPS = ['welcome', 'account', 'version', 'memory', 'look', 'summary']
 
 for (const [index, name] of STEPS.entries()) {
@@ -25,6 +49,7 @@ for (const [index, name] of STEPS.entries()) {
       replies: REPLIES,
       first: STEPS.slice(0, index).map(() => 'Continue'),
       within: '.wizard',
+      stories: STORIES[name],
       press: '.wizard__foot, .wizard__body :is(.switch, .btn, .range, .theme-card:nth-child(3))',
     }))
 }

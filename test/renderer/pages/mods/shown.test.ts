@@ -324,6 +324,13 @@ test('the catalogue offers what fits, and installs what was pressed', () =>
         'Search the catalogue… ← map',
         5000,
       ],
+      'The rest of the list fails once the player looks for something else': [
+        { 'mods:browse': late(refused('The catalogue is closed today.')) },
+        'Show more',
+        { 'mods:browse': { ...FOUND, hits: [hit('oak', 'Oak', {})], total: 1 } },
+        'Search the catalogue… ← oak',
+        5000,
+      ],
       'The rest of the list comes at the second attempt': [
         { 'mods:browse': refused('The catalogue is closed today.') },
         'Show more',

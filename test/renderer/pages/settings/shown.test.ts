@@ -167,6 +167,15 @@ const STORIES: Record<string, Record<string, readonly Deed[]>> = {
       { 'brand:refresh': FULL },
       'Check for new versions',
     ],
+    'The server mods are on again': [
+      ['event:toast', { id: 'server-mods', kind: 'warn', title: 'The server mods are off', sticky: true }],
+      ['event:toast', { kind: 'warn', title: 'A mod is gone', sticky: true }],
+      { 'brand:status': { ...REPLIES['brand:status'], mods: { disabled: true, payload: [] } } },
+      'General',
+      'Server mods',
+      'Install server mods',
+      '1 unread notification',
+    ],
     'The server mods can’t be switched off': [{ 'brand:setEnabled': FULL }, 'Install server mods'],
   },
   accounts: {

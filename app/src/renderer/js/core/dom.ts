@@ -64,6 +64,8 @@ const ENTITIES: Readonly<Record<string, string>> = {
 }
 
 const CONTROLS = 'button, input, textarea, [tabindex="0"]'
+/** These can have the focus themselves. */
+const WHOLE = '.page, .modal'
 
 /** Finished icons by name and extra classes. Callers only get copies. */
 const TEMPLATES = new Map<string, SVGSVGElement>()
@@ -232,8 +234,36 @@ function canTakeFocus(element: Element | null | undefined): element is HTMLEleme
     element instanceof HTMLElement &&
     element.checkVisibility({ visibilityProperty: true }) &&
     !element.matches(':disabled') &&
-    !element.closest('[data-leaving]')
+    !element.closest('[data-leaving], [data-state="exiting"]')
   )
+}
+
+/**
+ * Whatever makes the focused control vanish, the next one gets the focus, and without any, the page or the dialog.
+ * Otherwise people with a keyboard or a screen reader would lose their place.
+ */
+export function handFocusOn(): void {
+  document.addEventListener('focusout', ({ target, relatedTarget }) => {
+    if (relatedTarget || !(target instanceof HTMLElement)) return
+    const heirs = placesAround(target).map(place => ({ place, heir: heirOf(target, place) }))
+    // What replaces the control may be drawn later in this frame, or take the focus itself.
+    requestAnimationFrame(() => {
+      if (document.activeElement !== document.body || canTakeFocus(target)) return
+      const nearest = heirs.find(({ place, heir }) => place.isConnected && heir())
+      const next = nearest?.heir() ?? [...document.querySelectorAll(WHOLE)].findLast(canTakeFocus)
+      next?.focus({ preventScroll: true })
+    })
+  })
+}
+
+/** All that is around a control, from the inside out, up to its page or dialog. */
+function placesAround(control: Element): Element[] {
+  const places: Element[] = []
+  for (let place = control.parentElement; place && place !== document.body; place = place.parentElement) {
+    places.push(place)
+    if (place.matches(WHOLE)) break
+  }
+  return places
 }
 
 /** Rebuilds the node's content. If a control in it had the focus, the one in its place gets it. */

@@ -222,7 +222,8 @@ export function open<T = true>(options: ModalOptions<T> = {}): Promise<T | true 
       requestAnimationFrame(now => {
         shownAt = now
       })
-      if (stack.at(-1) !== dialog || card.contains(document.activeElement)) return
+      const focused = document.activeElement
+      if (stack.at(-1) !== dialog || (focused !== card && card.contains(focused))) return
       // Pressing Enter right away must not delete anything.
       const places = [typed?.input, danger ? cancelButton : null, tabbable(body)[0], confirmButton]
       const target = places.find(place => place?.isConnected) ?? card

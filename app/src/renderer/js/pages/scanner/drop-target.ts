@@ -21,7 +21,7 @@ export function dropTarget(
     icon('clock'),
     el('span', { text: 'One file is being checked. The next can follow in a moment.' }),
   ]
-  const row = el('div', { class: 'row' }, actions)
+  const row = el('div', { class: 'row', tabindex: -1 }, actions)
   const node = el(
     'section',
     {
@@ -65,12 +65,12 @@ export function dropTarget(
     if (dataTransfer && dataTransfer.files.length > 0) onFiles([...dataTransfer.files])
   })
 
-  let hadFocus = false
   function setBusy(isBusy: boolean): void {
-    if (isBusy) hadFocus = node.contains(document.activeElement)
+    const hadFocus = row.contains(document.activeElement)
     node.dataset.busy = String(isBusy)
     setChildren(row, ...(isBusy ? waiting : actions))
-    if (!isBusy && hadFocus && document.activeElement === document.body) choose.focus({ preventScroll: true })
+    // The button comes back, so it only lends its focus.
+    if (hadFocus) (isBusy ? row : choose).focus({ preventScroll: true })
   }
 
   return { node, setBusy }

@@ -158,7 +158,7 @@ export function mount(host: HTMLElement, context: PageContext): PageView {
 
   function search(text: string): void {
     searching.input.value = text
-    if (text !== '') searching.input.focus()
+    searching.input.focus()
     setQuery(text)
   }
 
@@ -199,7 +199,8 @@ export function mount(host: HTMLElement, context: PageContext): PageView {
     if (event.key === 'Escape') {
       event.preventDefault()
       search('')
-      searching.input.blur()
+      // Scroll keys and shortcuts work again.
+      host.closest<HTMLElement>('.page')?.focus({ preventScroll: true })
     } else if (event.key === 'Enter') {
       const [first] = searchMatches()
       if (!first) return
