@@ -388,9 +388,14 @@ describe('the instances', () => {
     mkdirSync(join(gameDir, 'backups', 'Two'), { recursive: true })
     writeFileSync(join(gameDir, 'backups', '2026-12-24_One.zip'), '')
     writeFileSync(join(gameDir, 'backups', 'Two', 'monday.zip'), '')
+    // Mods that keep copies have folders of their own.
+    mkdirSync(join(gameDir, 'simplebackups'))
+    writeFileSync(join(gameDir, 'simplebackups', 'One.tar.gz'), '')
+    mkdirSync(join(gameDir, 'resourcepacks'), { recursive: true })
+    writeFileSync(join(gameDir, 'resourcepacks', 'Stone.zip'), '')
     // Players put worlds aside while they look for a fault.
     makeWorld(join(gameDir, 'saves_old'), 'Aside')
-    const inside = { folder: paths.instance(id), worlds: 3, backups: 2, unread: null, returns: true }
+    const inside = { folder: paths.instance(id), worlds: 3, backups: 3, unread: null, returns: true }
     assert.deepEqual(instances.filesOf(id), { ...inside, elsewhere: null })
 
     makeWorld(elsewhere, 'Three')

@@ -4,7 +4,7 @@
  */
 import { existsSync, readdirSync, renameSync } from 'node:fs'
 import { access, chmod, constants, lstat, readdir, rm } from 'node:fs/promises'
-import { basename, join } from 'node:path'
+import { basename, join, relative } from 'node:path'
 import type { InstanceFiles } from '../../shared/records/instances.js'
 import { codeOf, messageOf } from '../util/errors.js'
 import { diskTrouble, listFolder, replace } from '../util/files.js'
@@ -24,6 +24,12 @@ const ASIDE = /\.removed-\d+$/
 const NEEDED = constants.R_OK | constants.W_OK | constants.X_OK
 /** One of these is in every world. */
 const LEVELS = ['level.dat', 'level.dat_old']
+/**
+ * Before a newer version opens a world, the game offers to keep a copy in `backups`. Mods that do so regularly have
+ * similar folders, and players put their own copies beside the worlds.
+ */
+const KEEPS_WORLDS = /backup|(^|[\\/])saves$/i
+const ARCHIVE = /\.(zip|7z|rar|tar|tgz|gz|xz|zst)$/i
 const NAMES = new Intl.ListFormat('en-GB')
 
 const log = logger.scope('instances')
@@ -36,14 +42,13 @@ export function filesOf(id: string, current: string): Omit<InstanceFiles, 'retur
   const isElsewhere = !paths.contains(home, current)
   // A link in the instance's folder is deleted with it, so the player needs the place behind it.
   const stays = paths.within(home, current) ? paths.real(current) : current
-  const games = [...new Set(isElsewhere ? [paths.instanceGame(id)] : [paths.instanceGame(id), current])]
   const inside = foldersBelow(home)
-  const worlds = inside.filter(({ folder, names }) => hasLevel(names) && paths.contains(home, folder))
-  // Before a newer version opens a world, the game offers to keep a copy. Players put their own beside the worlds.
-  const backups = games
-    .flatMap(game => [...foldersBelow(join(game, 'backups')), look(join(game, 'saves'))])
-    .filter(({ folder }) => paths.contains(home, folder))
-    .flatMap(({ names }) => names.filter(name => /\.zip$/i.test(name)))
+  // If the instance's folder is a link, only that is deleted.
+  const deleted = paths.contains(home, home) ? inside : []
+  const worlds = deleted.filter(({ names }) => hasLevel(names))
+  const backups = deleted
+    .filter(({ folder }) => KEEPS_WORLDS.test(relative(home, folder)))
+    .flatMap(({ names }) => names.filter(name => ARCHIVE.test(name)))
   const all = [...inside, look(current), look(join(current, 'saves'))]
   return {
     folder: existsSync(home) ? home : null,
