@@ -1,11 +1,13 @@
 import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import fs, { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { after, before, describe, it } from 'node:test'
+import { LEAST_ROOM } from '#app/main/util/files.js'
 import { extractZip, isUnsafeEntry, readZipEntry, ZipArchive, ZipError } from '#app/main/util/zip.js'
 import { remove } from '../../remove.js'
+import { replace } from '../../replace.js'
 import { unixOnly } from '../../unix-only.js'
 import { workTime } from '../../work-time.js'
 
@@ -224,6 +226,16 @@ describe('ZIP archives', { skip: unixOnly('needs the program zip') }, () => {
     mkdirSync(join(out, 'a', 'inside'), { recursive: true })
     await assert.rejects(extractZip(saved(zipOf({ a: CODE })), out))
     assert.deepEqual(readdirSync(out), ['a'])
+  })
+
+  it('aren’t unpacked if a running game needs the room for its worlds', async t => {
+    const out = mkdtempSync(join(folder, 'out-'))
+    const path = saved(zipOf({ a: CODE }))
+    const disk = { blocks: 1_000_000, bsize: 1, bavail: LEAST_ROOM + CODE.length - 1 }
+    replace(t, fs.promises, 'statfs', async () => disk)
+    await assert.rejects(extractZip(path, out), { code: 'ENOSPC' })
+    disk.bavail += 1
+    assert.equal((await extractZip(path, out)).length, 1)
   })
 
   it('have their unsafe names recognised', () => {

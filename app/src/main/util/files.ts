@@ -27,7 +27,7 @@ export const PARTIAL_SUFFIX = '.part'
 
 /**
  * On a full disk, the game goes on without saving anything, and most versions don't tell the player. A world grows by
- * this much in a few minutes of exploring, so no download takes it.
+ * this much in a few minutes of exploring, so nothing large that the launcher writes takes it.
  */
 export const LEAST_ROOM = 100 * 1024 * 1024
 
@@ -340,6 +340,17 @@ export async function sizeOf(path: string): Promise<number | undefined> {
 export async function roomIn(folder: string): Promise<number | undefined> {
   const disk = await statfs(folder).catch(() => undefined)
   return disk?.blocks ? disk.bavail * disk.bsize : undefined
+}
+
+/**
+ * The error if so many new bytes would take the last room on the disk. Call it before anything large is written: a game
+ * may be running, and its worlds need the rest.
+ */
+export async function lackOfRoom(folder: string, bytes: number): Promise<Error | undefined> {
+  const room = (await roomIn(folder)) ?? Number.POSITIVE_INFINITY
+  return room - bytes < LEAST_ROOM
+    ? Object.assign(new Error('The disk is nearly full.'), { code: 'ENOSPC' })
+    : undefined
 }
 
 /** The error for the player if a file has disappeared right after it was written. */

@@ -7,7 +7,7 @@ import { closeSync, existsSync, fstatSync, openSync, readSync } from 'node:fs'
 import { posix, resolve, sep } from 'node:path'
 import { promisify } from 'node:util'
 import { inflateRaw, inflateRawSync } from 'node:zlib'
-import { makeFolder, writeWhole } from './files.js'
+import { lackOfRoom, makeFolder, writeWhole } from './files.js'
 import { isHeld, whenReleased } from './held.js'
 
 export interface ZipEntry {
@@ -224,6 +224,8 @@ export async function extractZip(
     const inside = root.endsWith(sep) ? root : root + sep
     const written: string[] = []
     makeFolder(root)
+    const lack = await lackOfRoom(root, total)
+    if (lack) throw lack
     for (const [index, name] of kept.entries()) {
       const target = resolve(root, name)
       if (isUnsafeEntry(name) || !target.startsWith(inside)) continue

@@ -7,7 +7,14 @@ import { pipeline } from 'node:stream/promises'
 import { withoutTurns } from '../../../shared/reading-direction.js'
 import type { ModInstallProgress, ModInstallResult } from '../../../shared/records/mods.js'
 import { messageOf } from '../../util/errors.js'
-import { deletedByOthers, diskTrouble, flushFolder, replace, writeWhole } from '../../util/files.js'
+import {
+  deletedByOthers,
+  diskTrouble,
+  flushFolder,
+  lackOfRoom,
+  replace,
+  writeWhole,
+} from '../../util/files.js'
 import { hashFile } from '../../util/hash.js'
 import { untilReleased, whenReleased } from '../../util/held.js'
 import { logger } from '../../util/logger.js'
@@ -181,6 +188,8 @@ async function copyModFile(source: string, sourceName: string, dir: string, onCo
     if ((await hashFile(candidate())) === (await hash)) return { name, duplicate: true, blocked }
   }
 
+  const lack = await lackOfRoom(dir, size)
+  if (lack) throw lack
   // If a launcher was killed while copying, its unfinished file is overwritten.
   const temporary = join(dir, `${name}.copy`)
   let written = 0

@@ -17,11 +17,12 @@ import {
   writeVersions,
 } from '../../../starter/versions.js'
 import { messageOf } from '../../util/errors.js'
-import { diskTrouble, replace } from '../../util/files.js'
+import { diskTrouble, lackOfRoom, replace } from '../../util/files.js'
 import { downloadFile } from '../../util/http/index.js'
 import { logger } from '../../util/logger.js'
 import { extractZip } from '../../util/zip.js'
 import { buildInfo } from '../build-info.js'
+import { paths } from '../paths.js'
 import type { UpdateChannel, UpdateClient } from './index.js'
 import { fetchRelease, type Release } from './release.js'
 import { runningVersion } from './starter.js'
@@ -150,6 +151,8 @@ async function install(
   // Versions without their own Node.js use the starter's, which may differ from the current one.
   const own = join(versionFolder(home, runningVersion()), 'runtime')
   if (files.length === 1 && existsSync(own)) {
+    const lack = await lackOfRoom(unfinished, await paths.dirSize(own))
+    if (lack) throw lack
     await cp(own, join(unfinished, 'program', 'runtime'), { recursive: true })
   }
   await settle(join(unfinished, 'program'))

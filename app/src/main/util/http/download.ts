@@ -5,7 +5,7 @@ import { basename, dirname, resolve } from 'node:path'
 import { APP } from '../../../shared/constants.js'
 import { codeOf } from '../errors.js'
 import type { FileThread } from '../file-thread.js'
-import { deletedByOthers, LEAST_ROOM, makeFolder, PARTIAL_SUFFIX, replace, roomIn } from '../files.js'
+import { deletedByOthers, lackOfRoom, makeFolder, PARTIAL_SUFFIX, replace } from '../files.js'
 import { digestOf, hashFile } from '../hash.js'
 import { noteArrival } from './arrivals.js'
 import { RETRIES, retrying } from './attempts.js'
@@ -179,14 +179,6 @@ function failureOf(reply: Reply, url: string): HttpError | undefined {
   if ([204, 205, 206].includes(status))
     return new HttpError(UNREADABLE, { url, problem: 'the answer holds no file, or only a part' })
   return lengthOf(reply) > MAX_FILE_BYTES ? tooLong() : undefined
-}
-
-/** A game may be running, and its worlds need the rest of the disk. */
-async function lackOfRoom(folder: string, length: number): Promise<Error | undefined> {
-  const room = (await roomIn(folder)) ?? Number.POSITIVE_INFINITY
-  return room - length < LEAST_ROOM
-    ? Object.assign(new Error('The disk is nearly full.'), { code: 'ENOSPC' })
-    : undefined
 }
 
 /** 0 if the server doesn't give the size. */
