@@ -3,6 +3,7 @@ import { cpSync, mkdirSync, readFileSync, renameSync, rmSync, symlinkSync, write
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { noteLastGame } from '#app/main/services/instance-recovery.js'
+import { worldsIn } from '#app/main/services/instance-removal.js'
 import * as instances from '#app/main/services/instances.js'
 import { watchArrivals } from '#app/main/services/minecraft/launch/arriving-worlds.js'
 import {
@@ -30,7 +31,7 @@ async function note(id: string, inGame = () => {}): Promise<void> {
     sharedFolder: null,
     modsFolder: instances.modsPath(id),
     mods: needed,
-    hadWorlds: true,
+    hadWorlds: worldsIn(instances.gamePath(id)).length > 0,
     risks: {},
   })
   await noted
@@ -211,4 +212,22 @@ test('worlds that are made or arrive during a game know their own mods', async (
   assert.deepEqual(told, [{ type: 'needed', instanceId: other.id, world: 'Now', missing: 'boats' }])
   await mods.remove(modded.id, 'boats.jar')
   assert.deepEqual(await missing(modded.id), [], 'the player knows what that costs the worlds here')
+})
+
+test('a first world doesn’t need the mods that the player has switched off before it', async () => {
+  const { id, dir } = emptyInstance()
+  const missing = async () => missingMods(id, (await mods.list(id)).mods).map(({ name }) => name)
+  const make = (name: string) => () => {
+    mkdirSync(join(instances.gamePath(id), 'saves', name), { recursive: true })
+    writeFileSync(join(instances.gamePath(id), 'saves', name, 'level.dat'), name)
+  }
+  writeFileSync(join(dir, 'boats.jar'), fabricMod('boats', {}, { 'assets/boats/blockstates/oar.json': '{}' }))
+  await note(id)
+  await mods.setEnabled(id, 'boats.jar', false)
+  await note(id, make('Home'))
+  assert.deepEqual(await missing(), [])
+  await mods.setEnabled(id, 'boats.jar', true)
+  await note(id)
+  await mods.setEnabled(id, 'boats.jar', false)
+  assert.deepEqual(await missing(), ['boats'])
 })

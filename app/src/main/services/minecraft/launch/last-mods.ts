@@ -41,6 +41,8 @@ export async function neededMods(instanceId: string): Promise<PlayedMod[]> {
       version: version ?? '',
       file: baseName,
     }))
+  // No world needs a mod that was switched off before there were any.
+  if (!mayHaveWorlds(instanceId)) return present
   return [...present, ...missingAmong(lastGameOf(instanceId).mods, listed).map(({ mod }) => mod)]
 }
 
