@@ -66,6 +66,11 @@ const MAX_LEVEL_BYTES = 64 * 1024 * 1024
 const FORGE_MARKS = ['fml', 'FML'].map(name =>
   Buffer.from([TAG.COMPOUND, 0, name.length, ...Buffer.from(name)]),
 )
+/** What the game notes in each world, and the releases of 1.9 and 1.8, the first versions that did. */
+const NOTED_SINCE = [
+  ['Version', Date.parse('2016-02-29')],
+  ['BorderSize', Date.parse('2014-09-02')],
+] as const
 /** Some disks store times in steps of this length. */
 const TIME_STEP_MS = 2000
 
@@ -334,11 +339,24 @@ function versionOfWorlds(game: string): string | undefined {
 
 /** The game version that saved this world last. Worlds from before 1.9 don't say. */
 export function versionOfWorld(world: string): string | undefined {
+  const version = dataOf(world)?.get('Version')
+  return asString(version?.type === TAG.COMPOUND ? version.value.get('Name') : undefined)
+}
+
+/**
+ * Whether this world was last open in a newer version than one of that time, which wouldn't ask before it opens such a
+ * world. Versions since 1.9 ask the player themselves.
+ */
+export function isNewerThan(released: number, world: string): boolean {
+  const notes = NOTED_SINCE.filter(([, since]) => released < since)
+  const data = notes.length > 0 ? dataOf(world) : undefined
+  return notes.some(([name]) => data?.has(name))
+}
+
+function dataOf(world: string): ReadonlyMap<string, NbtTag> | undefined {
   try {
-    let tag: NbtTag | undefined = parse(levelOf(world)).root
-    for (const name of ['Data', 'Version', 'Name'])
-      tag = tag?.type === TAG.COMPOUND ? tag.value.get(name) : undefined
-    return asString(tag)
+    const data = parse(levelOf(world)).root.value.get('Data')
+    return data?.type === TAG.COMPOUND ? data.value : undefined
   } catch {
     return undefined
   }

@@ -72,12 +72,13 @@ before(async () => {
   modBisect.init()
   launch.init()
   const game = compileGame()
-  services = playGame(world, { versions: ['1.21.11', '1.16.5', '1.8.9'], clientFiles: game.classes })
+  services = playGame(world, { versions: ['1.21.11', '1.16.5', '1.8.9', '1.6.4'], clientFiles: game.classes })
   const library = services.files.library('org.apache.logging.log4j:log4j-core:2.0-beta9')
   const jar = library.downloads.artifact
   assert.ok(jar)
   world.route(jar.url, { body: services.files.get(jar.url) })
-  services.publish('1.8.9', { libraries: [library], javaVersion: JAVA })
+  for (const old of ['1.8.9', '1.6.4'] as const)
+    services.publish(old, { libraries: [library], javaVersion: JAVA })
   services.publish('1.16.5', { javaVersion: JAVA })
   services.publish('1.21.11', { javaVersion: JAVA })
   const runtimes = playJava(world)
@@ -488,6 +489,16 @@ describe('Play', () => {
     }
     save('Newer', [['Version', nbt.compound([['Name', nbt.string('26.2')]])]])
     await assert.rejects(launch.launch({ instanceId: id }), { code: 'E_WORLDS', message: /“Newer”/ })
+    for (const name of ['New', 'Newer'])
+      rmSync(join(instances.gamePath(id), 'saves', name), { recursive: true })
+    save('Old, with a border', [['BorderSize', nbt.string('wide')]])
+    await launch.launch({ instanceId: id })
+    await stop()
+    instances.update(id, { version: '1.6.4' })
+    await assert.rejects(launch.launch({ instanceId: id }), {
+      code: 'E_WORLDS',
+      message: /: “Old, with a border”\./,
+    })
     instances.update(id, { version: '1.16.5' })
     await launch.launch({ instanceId: id })
     await stop()
@@ -590,14 +601,23 @@ describe('Play', () => {
   it('asks before an instance opens without any of the files that it had', async () => {
     serverMods.disable()
     const { id } = instances.create({ name: 'Not mounted', version: '1.16.5' })
-    await launch.launch({ instanceId: id })
-    await stop()
-    rmSync(paths.instance(id), { recursive: true })
-    await assert.rejects(launch.launch({ instanceId: id }), { code: 'E_WORLDS', message: /empty now/ })
-    await launch.launch({ instanceId: id, risksWorlds: true })
-    await stop()
-    await launch.launch({ instanceId: id })
-    await stop()
+    const chosen = join(root, 'other drive')
+    fs.mkdirSync(chosen)
+    for (const folder of [paths.instance(id), chosen]) {
+      if (folder === chosen) instances.update(id, { gameDirOverride: chosen })
+      await launch.launch({ instanceId: id })
+      await stop()
+      rmSync(folder, { recursive: true })
+      fs.mkdirSync(folder)
+      await assert.rejects(launch.launch({ instanceId: id }), {
+        code: 'E_WORLDS',
+        message: new RegExp(`empty now: .*${basename(folder)}\\.`),
+      })
+      await launch.launch({ instanceId: id, risksWorlds: true })
+      await stop()
+      await launch.launch({ instanceId: id })
+      await stop()
+    }
   })
 
   it('starts with half of the mods only if the player knows that a search has switched off the others', async t => {

@@ -5,7 +5,7 @@ import { FAILURES } from '../../../../shared/failures.js'
 import type { LaunchRequest } from '../../../../shared/records/launch.js'
 import type { ListedMod } from '../../../../shared/records/mods.js'
 import { CodedError } from '../../../util/errors.js'
-import { bornAt, isForged, knowsGame, versionOfWorld } from '../../instance-recovery.js'
+import { bornAt, isForged, isNewerThan, knowsGame } from '../../instance-recovery.js'
 import { worldsIn } from '../../instance-removal.js'
 import * as instances from '../../instances.js'
 import * as modBisect from '../../mod-bisect.js'
@@ -18,9 +18,8 @@ import { ignoredMods, lastGameOf, mayHaveWorlds, missingMods } from './last-mods
 
 export const NEEDS_MODS =
   'Without your mods, your worlds would lose everything that these have added, so the game doesn’t start.'
-/** The release of 1.9, the first version that notes in each world who has saved it, and reads these notes. */
-const FIRST_CAREFUL_GAME = Date.parse('2016-02-29')
 const NAMED = 3
+const LEFT_BY_GAMES = ['logs', 'options.txt']
 
 /** When the search began that the last question was about. */
 let askedSearch: number | undefined
@@ -63,9 +62,12 @@ export function refuseLostMods(instanceId: string): void {
   )
 }
 
-/** Call it before anything is installed, because that belongs on the drive that is missing. */
+/**
+ * Call it before anything is installed, because that belongs on the drive that is missing. A folder of the
+ * player's choice gets only mods, so that is asked about with everything else.
+ */
 export function refuseEmptyFolder(instanceId: string, request: LaunchRequest): void {
-  const risk = folderRisk(instanceId)
+  const risk = isInOwnFolder(instanceId) && folderRisk(instanceId)
   if (risk) refuseUnknown(instanceId, [risk], request)
 }
 
@@ -80,10 +82,12 @@ export async function refuseRisks(
 ): Promise<string[]> {
   const { instanceId } = game
   const newer = newerWorlds(game)
+  const lostMods = await modRisk(instanceId, request)
   const risks = [
-    folderRisk(instanceId),
+    // The question about lost mods says the same about another drive.
+    !lostMods && folderRisk(instanceId),
     newer.length > 0 && versionRisk(game, newer),
-    await modRisk(instanceId, request),
+    lostMods,
     // A search for a broken mod has already said that its games are for new worlds.
     !request.searchRound && forgeRisk(instanceId),
     withoutLoader !== null && loaderRisk(instanceId, withoutLoader, newer),
@@ -102,25 +106,32 @@ export async function refuseMissingMods(instanceId: string, request: LaunchReque
 }
 
 /**
- * Whatever is missing in the launcher's own folders, it creates again. But if an instance that was played has none of
- * its files, they are on a drive that isn't connected, or still on the way from a backup or another computer.
+ * Whatever is missing in a folder, the launcher creates again. But if an instance that was played there has none of its
+ * files, they are on a drive that isn't connected, or still on the way from a backup or another computer.
  */
 function folderRisk(instanceId: string): Risk | false {
   const { name, gameDir, lastPlayed } = instances.requireInstance(instanceId)
-  const isKnown = gameDir !== paths.instanceGame(instanceId) || knowsGame(instanceId)
-  // Every game leaves its logs.
-  if (lastPlayed === 0 || isKnown || existsSync(join(gameDir, 'logs')) || worldsIn(gameDir).length > 0)
-    return false
+  const isOwn = isInOwnFolder(instanceId)
+  // The note about the last game is in the instance's folder, so it may have gone with its own game folder.
+  const wasPlayed = isOwn
+    ? lastPlayed > 0 && !knowsGame(instanceId)
+    : lastGameOf(instanceId).startedAt < Number.POSITIVE_INFINITY
+  if (!wasPlayed || LEFT_BY_GAMES.some(left => existsSync(join(gameDir, left)))) return false
+  if (worldsIn(gameDir).length > 0) return false
   return {
-    reason: `You’ve played ${name} before, but its folder is empty now: ${paths.instance(instanceId)}. Your worlds and mods aren’t there. If they’re on another drive, connect it, then start the launcher again.`,
+    reason: `You’ve played ${name} before, but its folder is empty now: ${isOwn ? paths.instance(instanceId) : gameDir}. Your worlds and mods aren’t there. If they’re on another drive, connect it, then start the launcher again.`,
     ...stakeOf('folder', instanceId, [gameDir]),
   }
 }
 
-/** Worlds of which this version would leave nothing. Later ones ask the player themselves before they open such a world. */
+function isInOwnFolder(instanceId: string): boolean {
+  return instances.gamePath(instanceId) === paths.instanceGame(instanceId)
+}
+
+/** Worlds from which this version would take things without a word. */
 function newerWorlds({ instanceId, version }: Pick<LaunchSpec, 'instanceId' | 'version'>): string[] {
-  if (!(Date.parse(version.gameReleaseTime ?? '') < FIRST_CAREFUL_GAME)) return []
-  return worldsIn(instances.gamePath(instanceId)).filter(world => versionOfWorld(world))
+  const released = Date.parse(version.gameReleaseTime ?? '')
+  return worldsIn(instances.gamePath(instanceId)).filter(world => isNewerThan(released, world))
 }
 
 function versionRisk(
@@ -128,7 +139,7 @@ function versionRisk(
   newer: readonly string[],
 ): Risk {
   return {
-    reason: `Newer versions have saved worlds here: ${worldNames(newer)}. If you open one in ${versionId}, everything in it is lost. Choose a newer version for them.`,
+    reason: `Newer versions have saved worlds here: ${worldNames(newer)}. If you open one in ${versionId}, you can lose everything in it. Choose a newer version for them.`,
     ...stakeOf('version', instanceId, [version.chain[0] ?? versionId], newer),
   }
 }
