@@ -200,4 +200,6 @@ test('what happens while the window is closed is told once there is one again', 
   await launcher.reads('.play__sub', 'Getting ready…')
   isBack = true
   await launcher.reads('.toast', 'Pelto SMP didn’t start', LIMIT_MS)
+  const activity = () => JSON.stringify(discord.activities.at(-1) ?? null)
+  await until(() => !activity().includes('Playing'))
 })

@@ -321,6 +321,7 @@ test('a badge waits for a game with a server mod, and is sent to it only once', 
   mkdirSync(dir, { recursive: true })
   writeFileSync(join(dir, BRAND), '')
   // A game that ends at once, or crashes while it loads, has shown nothing, so the next one gets it again.
+  let first = ''
   for (const [playedMs, hasCrashed] of [
     [900, false],
     [60_000, true],
@@ -328,7 +329,10 @@ test('a badge waits for a game with a server mod, and is sent to it only once', 
   ] as const) {
     serverMods.startLive(id)
     serverMods.stopLive(playedMs, hasCrashed)
-    assert.match(readFileSync(serverMods.inboxPath(id), 'utf8'), /^badge\t/)
+    const inbox = readFileSync(serverMods.inboxPath(id), 'utf8')
+    assert.match(inbox, /^badge\t/)
+    first ||= inbox
+    assert.equal(inbox, first, 'no badge is shown twice')
   }
   assert.equal(serverMods.publishBadges(id).published, 0)
   stats.recordPeak('mods', 1000)

@@ -33,6 +33,8 @@ const toast = await import('#app/renderer/js/core/toast.js')
 toast.setEnabled(false)
 
 let stop = () => {}
+/** Titles of the messages that the player can read again later. */
+const kept: string[] = []
 
 beforeEach(() => {
   stop()
@@ -40,7 +42,10 @@ beforeEach(() => {
   mock.timers.enable({ apis: ['setTimeout', 'setInterval', 'Date'] })
   patch({ downloads: null, loginFlow: null, play: null })
   patch({ downloads: {}, play: { running: false } })
-  stop = wire(partly({ ui: { onSignedIn() {}, notifyDurable() {} } }))
+  kept.length = 0
+  stop = wire(
+    partly({ ui: { onSignedIn() {}, notifyDurable: ({ title }: { title: string }) => kept.push(title) } }),
+  )
 })
 
 const jobs = () => store.state.downloads
@@ -125,4 +130,12 @@ test('repeated log lines are shown once, until their numbers start again', () =>
       ['d', 5, 4],
     ],
   )
+})
+
+test('the player can read again later what went wrong, and what stays until they have seen it', () => {
+  push('event:toast', { kind: 'error', title: 'No room' })
+  push('event:toast', { kind: 'warn', title: 'Old Java' })
+  push('event:toast', { kind: 'info', title: 'Mods folder changed' })
+  push('event:toast', { kind: 'info', title: 'Update ready', sticky: true })
+  assert.deepEqual(kept, ['No room', 'Old Java', 'Update ready'])
 })

@@ -609,6 +609,7 @@ test('the look follows the settings, and the wallpaper’s colours come before t
     })
     setCurrentPalette(null)
     const low = look({ appearance: { blur: 60 }, performance: { lowMemoryMode: true } })
+    const [lowAndStill] = look({ appearance: { motion: 'off' }, performance: { lowMemoryMode: true } })
     const since = (before: string[], now: string[]) => now.filter(line => !before.includes(line))
     return {
       usual,
@@ -617,6 +618,7 @@ test('the look follows the settings, and the wallpaper’s colours come before t
       both: since(chosen, both),
       declined: since(chosen, declined),
       low: since(usual, low),
+      lowAndStill,
       hasOwnLight: onLight !== null && onLight.accent !== picture?.accent,
     }
   })
@@ -672,6 +674,7 @@ test('the look follows the settings, and the wallpaper’s colours come before t
       '--blur-strength: 0px',
       '--grain-alpha: 0',
     ],
+    lowAndStill: 'frost off low system grotesk from-theme on 0.55 0 ',
     hasOwnLight: true,
   })
 })
