@@ -77,8 +77,9 @@ test('nobody takes over old worlds before reading that they are there', async ()
 
 test('a new instance gets the version of the worlds that it takes over, unless the player has chosen another', async () => {
   const found = (version: string) => ({ 'instances:leftover': { folder: '/old', worlds: 1, version } })
-  await answer({ 'versions:manifest': listing('26.2', '1.21.4', '1.20') })
+  await answer({ 'versions:manifest': listing('26.2', '1.21.4', '1.20') }, ['versions:manifest'])
   await open('instanceCreator')
+  await sleep(600)
   const versionFor = async (name: string, played: string) => {
     await answer(found(played))
     await type('.modal input', name)
@@ -86,6 +87,8 @@ test('a new instance gets the version of the worlds that it takes over, unless t
     return (await texts('.modal .select__value')).join()
   }
   assert.equal(await versionFor('Lumi', '1.20'), '1.20')
+  await release(0)
+  assert.deepEqual(await texts('.modal .select__value'), ['1.20'], 'the list of versions came later')
   assert.equal(await versionFor('Lumi 2', ''), '26.2')
   await versionFor('Lumi', '1.20')
   await page.point('.modal .select--trigger', 'click')
