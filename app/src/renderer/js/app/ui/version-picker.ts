@@ -113,6 +113,11 @@ function catalogue(instance: InstanceView) {
   /** Why the latest request failed. */
   let trouble = ''
 
+  // The game itself only warns of the way back, when it is too late.
+  const noWayBack = el('p', {
+    class: 'note',
+    text: 'A world that you open in a newer version can’t go back to an older one.',
+  })
   const status = el('div', { class: 'versions__status' })
   const reload = iconButton('refresh', { tip: 'Refresh the list', onClick: () => load(true) })
   reload.dataset.act = 'refresh'
@@ -236,6 +241,16 @@ function catalogue(instance: InstanceView) {
   }
 
   void load()
+  if (instance.lastPlayed === 0) {
+    // Players also bring worlds, or choose a folder that has some.
+    noWayBack.hidden = true
+    api.instances.files({ id: instance.id }).then(
+      ({ worlds, elsewhere }) => {
+        noWayBack.hidden = worlds + (elsewhere?.worlds ?? 0) === 0
+      },
+      () => {},
+    )
+  }
   api.versions.installed({ id: instance.id }).then(
     reply => {
       installed = new Set(reply.games)
@@ -249,12 +264,7 @@ function catalogue(instance: InstanceView) {
       el('div', { class: 'row' }, [status, reload, newest]),
       el('div', { class: 'row' }, [search, kinds]),
       list.node,
-      // The game itself only warns of the way back, when it is too late.
-      instance.lastPlayed > 0 &&
-        el('p', {
-          class: 'note',
-          text: 'A world that you open in a newer version can’t go back to an older one.',
-        }),
+      noWayBack,
     ]),
     chosen: visibleChoice,
     focus: () => search.input.focus(),
