@@ -108,6 +108,11 @@ test('the whole window stays visible when its screen gets smaller or changes its
       screen: { width: 1600, height: 1000 },
       expected: { x: 0, y: 0, width: 940, height: 620 },
     },
+    // Task bars at the top and on the left.
+    {
+      screen: { devicePixelRatio: 1, workAreaInsets: { left: 60, top: 40 } },
+      expected: { x: 60, y: 40, width: 1410, height: 930 },
+    },
   ]
   await launcher.run(({ windows }) =>
     windows.all()[0]?.setBounds({ x: 500, y: 250, width: 1000, height: 700 }),
