@@ -119,10 +119,14 @@ export function showModChange(event: ModEvent): void {
   }
   if (event.type === 'needed') {
     const { world, missing } = event
+    const message =
+      missing === null
+        ? 'Forge has saved it. Its mods can’t be in this game, and the world would lose everything that they have added.'
+        : `It was played with mods that the running game doesn’t have, and would lose everything that they have added: ${missing}. Close the game, install them, then play again.`
     send('event:toast', {
       kind: 'error',
       title: `Don’t open “${world}” yet`,
-      message: `It was played with mods that the running game doesn’t have, and would lose everything that they have added: ${missing}. Close the game, install them, then play again.`,
+      message,
       sticky: true,
     })
     // The player is on the way back to the game.

@@ -249,8 +249,8 @@ export interface ModsNeededEvent {
   type: 'needed'
   instanceId: string
   world: string
-  /** The names of some of them, for the player. */
-  missing: string
+  /** The names of some of them, for the player; null if they are for Forge, so that the game can't have them. */
+  missing: string | null
 }
 
 export type ModEvent = ModFlaggedEvent | FolderChangeEvent | ModsNeededEvent

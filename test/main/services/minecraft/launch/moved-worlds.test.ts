@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { cpSync, mkdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { gzipSync } from 'node:zlib'
 import { noteLastGame } from '#app/main/services/instance-recovery.js'
 import { worldsIn } from '#app/main/services/instance-removal.js'
 import * as instances from '#app/main/services/instances.js'
@@ -15,6 +16,7 @@ import {
 } from '#app/main/services/minecraft/launch/last-mods.js'
 import * as mods from '#app/main/services/mods/index.js'
 import { paths } from '#app/main/services/paths.js'
+import * as nbt from '#app/main/util/nbt.js'
 import type { ModEvent } from '#app/shared/records/mods.js'
 import { until } from '../../../../until.js'
 import { fabricMod, startLibrary } from '../../mods/mods-folder.js'
@@ -201,15 +203,22 @@ test('worlds that are made or arrive during a game know their own mods', async (
 
   const told: ModEvent[] = []
   const stopListening = mods.on(event => event.type === 'needed' && told.push(event))
-  const ended = until(() => told.length > 0)
+  const ended = until(() => told.length > 1)
   await watchArrivals(other.id, instances.gamePath(other.id), ended)
   // The player installs the mod too late for this game.
   add(other.dir, 'boats')
   save(other.id, 'Another')
   cpSync(made, join(instances.gamePath(other.id), 'saves', 'Now'), { recursive: true })
+  const level = join(save(other.id, 'Old factory'), 'level.dat')
+  writeFileSync(level, gzipSync(nbt.write({ root: nbt.compound([['fml', nbt.compound()]]) })))
   await ended
   stopListening()
-  assert.deepEqual(told, [{ type: 'needed', instanceId: other.id, world: 'Now', missing: 'boats' }])
+  const about = { type: 'needed', instanceId: other.id }
+  const expected = [
+    { ...about, world: 'Now', missing: 'boats' },
+    { ...about, world: 'Old factory', missing: null },
+  ]
+  assert.deepEqual(new Set(told), new Set(expected))
   await mods.remove(modded.id, 'boats.jar')
   assert.deepEqual(await missing(modded.id), [], 'the player knows what that costs the worlds here')
 })

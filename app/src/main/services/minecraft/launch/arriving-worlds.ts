@@ -2,7 +2,10 @@
 import { join } from 'node:path'
 import { listFolder } from '../../../util/files.js'
 import { logger } from '../../../util/logger.js'
+import { isForged } from '../../instance-recovery.js'
+import * as instances from '../../instances.js'
 import * as mods from '../../mods/index.js'
+import * as fabric from '../install/fabric.js'
 import { missingAmong } from './last-mods.js'
 import { someOf } from './refusals.js'
 import { modsOf } from './world-mods.js'
@@ -23,8 +26,14 @@ export async function watchArrivals(
   const stop = () => clearInterval(timer)
   // Those that arrive later aren't in the game.
   const loaded = (await mods.list(instanceId)).mods
+  const mayHaveForge = fabric.plan(instances.requireInstance(instanceId)).foreign
   timer = setInterval(() => {
     for (const name of listFolder(saves).filter(name => !known.has(name))) {
+      if (!mayHaveForge && isForged(join(saves, name))) {
+        known.add(name)
+        mods.tell({ type: 'needed', instanceId, world: name, missing: null })
+        continue
+      }
       // The game's own new worlds have no list, and that of a large one may still be on its way.
       const needed = modsOf(join(saves, name))?.mods
       if (!needed) continue
