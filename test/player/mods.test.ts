@@ -168,6 +168,8 @@ test('mods are found by file name and state, and changed where they are, even if
   await launcher.waitFor(`${cardOf('Snow <i>3')}.id = 'third'`)
   await launcher.click('#third .switch')
   await until(() => has('snow-3.jar'))
+  // Until then, the cards may change their places.
+  await launcher.waitFor(`${cardOf('Snow <i>3')}?.matches('[data-disabled="false"]')`)
   await launcher.clickButton('More for Snow <i>4')
   await launcher.clickButton('Remove…')
   await launcher.ask('instances:select', other.id)
