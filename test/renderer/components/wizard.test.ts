@@ -91,6 +91,7 @@ test('only an instance without a version gets the newest one, and a refused vers
 test('worlds whose version was lost aren’t converted to the newest one', async () => {
   const cases: [files: unknown, reason: RegExp][] = [
     [{ worlds: 1 }, /there are worlds already/],
+    [{ worlds: 0, elsewhere: { folder: '/shared/game', worlds: 1 } }, /there are worlds already/],
     [{ worlds: 0, unread: '/stick/game' }, /there may be worlds/],
     ['The folder can’t be reached.', /there may be worlds/],
   ]
