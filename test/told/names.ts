@@ -109,10 +109,10 @@ export class Names {
   }
 }
 
-/** Times are only readable as a date. Those of this computer's real clock come from files. */
+/** Times are only readable as a date. Those of the computer's real clock come from files that the story wrote. */
 function timeOf(value: number): unknown {
   if (Math.abs(value - START) < 30 * DAY_MS) {
     return `<${new Date(value).toISOString().slice(5, 16).replace('T', ' ')}>`
   }
-  return Math.abs(value - Date.now()) < DAY_MS ? '<time of a file>' : value
+  return value > performance.timeOrigin - 1000 && value <= Date.now() + 1000 ? '<time of a file>' : value
 }
