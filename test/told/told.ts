@@ -97,7 +97,8 @@ export class Story {
     this.#options = options
     this.#opener = join(`${options.dataDir}-system`, 'xdg-open')
     this.#names = new Names({ '<data>': options.dataDir, ...options.names }, options.varies)
-    this.#known = readRecord(this.#file).split('\n\n')
+    // A text in a paragraph may have empty lines, too.
+    this.#known = readRecord(this.#file).split(/\n\n(?=\S)/)
   }
 
   get launcher(): Launcher {
