@@ -105,7 +105,8 @@ describe('the life of the program', options, () => {
       const refused = home.start()
       assert.equal(await endOf(refused), 0)
       await home.untilNoted('second start')
-      next.kill('SIGTERM')
+      // Ctrl+C in a terminal can arrive twice at once.
+      for (const signal of ['SIGSTOP', 'SIGINT', 'SIGTERM', 'SIGCONT'] as const) next.kill(signal)
       assert.equal(await endOf(next), 0)
       assert.equal(home.diary().at(-1), 'saved')
       await home.untilNoBrowser()

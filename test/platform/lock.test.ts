@@ -51,6 +51,24 @@ test('a lock that was left in the middle of a takeover is taken, and left to who
   assert.ok(existsSync(file))
 })
 
+test('a lock is taken if its process id belongs to another program by now', t => {
+  const folder = mkdtempSync(join(tmpdir(), 'lock-'))
+  t.after(() => remove(folder))
+  const socket = process.platform === 'win32' ? '\\\\.\\pipe\\pelto-gone' : join(folder, 'pelto-gone')
+  writeFileSync(join(folder, 'instance.lock'), JSON.stringify({ pid: process.pid, identity: '', socket }))
+  // Only Linux would know by itself that it is another program.
+  const script = `
+    if (process.platform === 'linux') Object.defineProperty(process, 'platform', { value: 'darwin' })
+    const { setDataFolder } = await import('#app/platform/folders.js')
+    const { requestLock } = await import('#app/platform/lock.js')
+    setDataFolder(process.argv[1])
+    console.log(requestLock())
+    process.exit()`
+  const args = ['--input-type=module', '-e', script, folder]
+  const { stdout, stderr } = spawnSync(process.execPath, args, { encoding: 'utf8', timeout: 60_000 })
+  assert.equal(stdout, 'ours\n', stderr)
+})
+
 test('a launcher that hangs isn’t taken for one that comes to the front', async t => {
   const name = `pelto-hangs-${process.pid}`
   const socket = process.platform === 'win32' ? `\\\\.\\pipe\\${name}` : join(tmpdir(), name)

@@ -25,7 +25,7 @@ function runIn(folder: string, command: string[], env: Record<string, string> = 
   return stdout.trim()
 }
 
-test('without protected storage nothing is sealed, and the system is asked again only if the player needs it', {
+test('without protected storage nothing is sealed, and the system is asked again only if it was slow or the player needs it', {
   skip: isLinux ? false : 'this system always has a store',
 }, t => {
   const folder = mkdtempSync(join(tmpdir(), 'secrets-'))
@@ -34,12 +34,14 @@ test('without protected storage nothing is sealed, and the system is asked again
     const programs = process.getBuiltinModule('node:child_process')
     const { execFile } = programs
     let asked = 0
-    programs.execFile = (...all) => {
+    programs.execFile = (program, words, options, done) => {
       asked += 1
-      return execFile(...all)
+      // The first time, the store takes too long to answer.
+      return execFile(program, words, asked === 1 ? { ...options, timeout: 1 } : options, done)
     }
     process.getBuiltinModule('node:module').syncBuiltinESMExports()
     const { seal, unlock } = await import(${secrets})
+    await unlock()
     const isOpen = await unlock()
     await unlock()
     await unlock({ again: true })
@@ -49,7 +51,7 @@ test('without protected storage nothing is sealed, and the system is asked again
   const nowhere = { DBUS_SESSION_BUS_ADDRESS: `unix:path=${folder}/none` }
   assert.equal(
     runIn(folder, [process.execPath, '--input-type=module', '-e', program], nowhere),
-    'false true 2',
+    'false true 3',
   )
 })
 

@@ -8,6 +8,7 @@ import { isDeepStrictEqual } from 'node:util'
 import { launchBrowser } from '#app/platform/engine.js'
 import { findBrowser } from '#app/platform/find-browser.js'
 import { connectX11 } from '#app/platform/x11.js'
+import { type AtomName, X11Connection } from '#app/platform/x11-connection.js'
 import { remove } from '../remove.js'
 import { until } from '../until.js'
 
@@ -15,6 +16,7 @@ const folder = mkdtempSync(join(tmpdir(), 'x11-'))
 const cookie = Buffer.from('0123456789abcdef')
 const hasServer = spawnSync('Xvfb', ['-help']).error === undefined
 const missing = hasServer ? (findBrowser() ? false : 'no browser') : 'no Xvfb'
+const hasTool = spawnSync('xdotool', ['version']).error === undefined
 let server: ChildProcess | undefined
 
 /** An entry for the file from which the server and its clients read the cookie. */
@@ -23,6 +25,32 @@ function authority(display: string): Buffer {
   const fields = ['', display, 'MIT-MAGIC-COOKIE-1', cookie].map(field => Buffer.from(field))
   const withLengths = fields.flatMap(field => [Buffer.of(0, field.length), field])
   return Buffer.concat([anyAddress, ...withLengths])
+}
+
+const ATOMS = [
+  '_NET_ACTIVE_WINDOW',
+  '_NET_WM_STATE',
+  '_NET_WM_STATE_ABOVE',
+  '_NET_WM_STATE_MAXIMIZED_HORZ',
+  '_NET_WM_STATE_MAXIMIZED_VERT',
+  '_NET_WM_STATE_MODAL',
+] as const satisfies AtomName[]
+
+/** Takes the place of a window manager, which this server doesn't have: it sees what one would be asked. */
+async function watchDesktop(window: number) {
+  const connection = await X11Connection.open(() => {})
+  assert.ok(connection)
+  const named = (value: number) => ATOMS.find(name => connection.atom(name) === value) ?? value
+  const requests: string[] = []
+  connection.onEvent((type, event) => {
+    const clientMessage = 33
+    if (type !== clientMessage || event.readUInt32LE(4) !== window) return
+    requests.push([8, 12, 16, 20].map(at => named(event.readUInt32LE(at))).join(' '))
+  })
+  const substructure = 0x80000
+  connection.select(connection.root, substructure)
+  const read = async (property: AtomName) => (await connection.numbers(window, property)).map(named)
+  return { requests, read, close: () => connection.close() }
 }
 
 test('without a display there is no connection', async () => {
@@ -71,15 +99,43 @@ describe('the X server', { skip: missing && `${missing} on this machine` }, () =
     const window = await adopted
     const { sessionId } = await browser.page
     const isOnScreen = () => spawnSync('xdotool', ['search', '--onlyvisible', '--class', 'pelto-test']).status
-    const hasTool = spawnSync('xdotool', ['version']).error === undefined
     if (hasTool) assert.notEqual(isOnScreen(), 0, 'nothing is seen yet')
     // Does the same as a window manager that was faster than the launcher.
     if (hasTool) spawnSync('xdotool', ['windowunmap', String(window.id)])
 
+    const desktop = await watchDesktop(window.id)
+    t.after(() => desktop.close())
+    const owner = 77
+    window.setFrameless()
+    window.setMinimumSize(500, 400)
+    window.setAbove(true)
+    window.setTransientFor(owner)
     const changes: object[] = []
     window.onConfigure(bounds => changes.push(bounds))
-    await window.reveal({ x: 60, y: 40, width: 800, height: 600 })
+    await window.reveal({ x: 60, y: 40, width: 800, height: 600 }, true)
+    window.setAbove(false)
+    window.raise()
     if (hasTool) await until(() => isOnScreen() === 0)
+    await until(() => desktop.requests.length >= 5)
+    assert.deepEqual(desktop.requests, [
+      '_NET_WM_STATE 1 _NET_WM_STATE_ABOVE 0',
+      '_NET_WM_STATE 1 _NET_WM_STATE_MODAL 0',
+      '_NET_WM_STATE 1 _NET_WM_STATE_MAXIMIZED_HORZ _NET_WM_STATE_MAXIMIZED_VERT',
+      '_NET_WM_STATE 0 _NET_WM_STATE_ABOVE 0',
+      '_NET_ACTIVE_WINDOW 2 0 0',
+    ])
+    const [flags = 0, , , , , ...smallest] = await desktop.read('WM_NORMAL_HINTS')
+    const placeAndMinimum = 0b10101
+    assert.deepEqual([Number(flags) & placeAndMinimum, ...smallest.slice(0, 2)], [placeAndMinimum, 500, 400])
+    assert.deepEqual(await desktop.read('WM_TRANSIENT_FOR'), [owner])
+    const [, , frame] = await desktop.read('_MOTIF_WM_HINTS')
+    assert.equal(frame, 0)
+    assert.deepEqual(await desktop.read('_NET_WM_STATE'), [
+      '_NET_WM_STATE_ABOVE',
+      '_NET_WM_STATE_MODAL',
+      '_NET_WM_STATE_MAXIMIZED_HORZ',
+      '_NET_WM_STATE_MAXIMIZED_VERT',
+    ])
     const size = 'new Promise(r => requestAnimationFrame(() => r([innerWidth, innerHeight].join())))'
     const evaluation = { expression: size, awaitPromise: true }
     let drawn: unknown

@@ -5,9 +5,9 @@
 import { randomBytes } from 'node:crypto'
 import type { Answer, World, WorldRequest } from '../file-server.js'
 
-/** Reasons for which a service refuses a player. */
+/** Reasons for which a service refuses a player, or can't answer right now. */
 export type Trouble =
-  'no-xbox-profile' | 'country' | 'adult-check' | 'child' | 'banned' | 'not-approved' | 'no-game'
+  'no-xbox-profile' | 'country' | 'adult-check' | 'child' | 'banned' | 'not-approved' | 'no-game' | 'outage'
 
 export interface Player {
   email: string

@@ -93,6 +93,7 @@ function tokenReply(Token: string, player: Player, xid?: string): object {
 }
 
 function refuseTrouble({ trouble }: Player): void {
+  if (trouble === 'outage') throw new Refusal({ status: 503 })
   const number = trouble && REFUSALS[trouble]
   if (!number) return
   // Sometimes the number is only in a header.
