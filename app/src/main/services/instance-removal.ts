@@ -24,6 +24,11 @@ const ASIDE = /\.removed-\d+$/
 const NEEDED = constants.R_OK | constants.W_OK | constants.X_OK
 /** One of these is in every world. */
 const LEVELS = ['level.dat', 'level.dat_old']
+/** Most files of a world are in these. */
+const OF_WORLDS: ReadonlySet<string> = new Set([
+  ...['advancements', 'data', 'datapacks', 'dimensions', 'DIM-1', 'DIM1', 'entities', 'playerdata', 'poi'],
+  ...['region', 'stats'],
+])
 /**
  * Before a newer version opens a world, the game offers to keep a copy in `backups`. Mods that do so regularly have
  * similar folders, and players put their own copies beside the worlds.
@@ -47,7 +52,10 @@ export function filesOf(id: string, current: string): Omit<InstanceFiles, 'retur
   const deleted = paths.contains(home, home) ? inside : []
   const worlds = deleted.filter(({ names }) => hasLevel(names))
   const backups = deleted
-    .filter(({ folder }) => KEEPS_WORLDS.test(relative(home, folder)))
+    .filter(
+      ({ folder }) =>
+        ['', 'game'].includes(relative(home, folder)) || KEEPS_WORLDS.test(relative(home, folder)),
+    )
     .flatMap(({ names }) => names.filter(name => ARCHIVE.test(name)))
   const all = [...inside, look(current), look(join(current, 'saves'))]
   return {
@@ -67,11 +75,15 @@ export function worldsIn(game: string): string[] {
     .filter(world => LEVELS.some(file => existsSync(join(world, file))))
 }
 
-/** A folder and all folders in it, except for those in worlds. Links aren't followed. */
+/**
+ * A folder and all folders in it. Links aren't followed. Players unpack downloaded worlds right between the others, so
+ * there may be worlds in what looks like one.
+ */
 function foldersBelow(folder: string): Look[] {
   const found = look(folder)
-  if (hasLevel(found.names)) return [found]
-  return [found, ...found.folders.flatMap(name => foldersBelow(join(folder, name)))]
+  const isWorld = hasLevel(found.names)
+  const others = found.folders.filter(name => !(isWorld && OF_WORLDS.has(name)))
+  return [found, ...others.flatMap(name => foldersBelow(join(folder, name)))]
 }
 
 function look(folder: string): Look {

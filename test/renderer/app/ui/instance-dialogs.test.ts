@@ -209,6 +209,7 @@ test('a version is installed for the instance that it was chosen for, unless the
   await page.press('Escape')
   await release(2)
   assert.equal((await sent('versions:install')).length, 3, 'cancelled while the files were looked for')
+  assert.match((await texts('.toast__message')).at(-1) ?? '', /too late to cancel: Kotipelto has 26\.2 now/)
 })
 
 test('two clicks on Play start the game once, and a reason is never shown as markup', async () => {
@@ -325,13 +326,18 @@ test('the dialog that deletes an instance says what is deleted and what stays', 
   }
   const elsewhere = { folder: '/shared', worlds: 1 }
   const cases = [
-    [inside, /^This folder stays, with 2 worlds/, /^This folder is deleted, with 2 worlds/],
-    [{ ...inside, worlds: 0, backups: 1 }, /stays, with no worlds, but 1 backup in it/, /but 1 backup in it/],
+    [
+      inside,
+      /^This folder stays, with 2 worlds/,
+      /^This folder is deleted with everything in it, including 2 worlds\. You/,
+    ],
+    [{ ...inside, worlds: 0, backups: 1 }, /stays, with 1 backup in it/, /including 1 backup\./],
     [
       { ...inside, worlds: 0, unread: '/data/second/game/saves' },
       /stays, with everything in it\. There may also be worlds in .*saves, which can’t be read/,
-      /deleted, with everything in it.*There may also be worlds in .*saves/,
+      /deleted with everything in it\. You can’t.*There may also be worlds in .*saves/,
     ],
+    [{ ...inside, worlds: 0 }, /stays, with everything in it\.$/, /in it\. No worlds were found there\./],
     [{ ...inside, returns: true }, /“Second” takes it over/, /can’t get it back\.$/],
     [
       { ...inside, elsewhere },
@@ -370,7 +376,10 @@ test('the dialog that deletes an instance says what is deleted and what stays', 
   await answer({ 'instances:files': { ...inside, worlds: 3 }, 'instances:remove': reply })
   await page.clickButton('Delete')
   await sleep(100)
-  assert.match((await texts('.modal .note')).join(), /^This folder is deleted, with 3 worlds/)
+  assert.match(
+    (await texts('.modal .note')).join(),
+    /^This folder is deleted with everything in it, including 3 worlds/,
+  )
   assert.equal((await sent('instances:remove')).length, before, 'the player hasn’t agreed to the new world')
   await page.clickButton('Delete')
   await sleep(250)

@@ -14,6 +14,7 @@ import {
   noteWorlds,
   passOnMods,
 } from '#app/main/services/minecraft/launch/last-mods.js'
+import { refuseMissingMods } from '#app/main/services/minecraft/launch/refusals.js'
 import * as mods from '#app/main/services/mods/index.js'
 import { paths } from '#app/main/services/paths.js'
 import * as nbt from '#app/main/util/nbt.js'
@@ -204,7 +205,7 @@ test('worlds that are made or arrive during a game know their own mods', async (
   const told: ModEvent[] = []
   const stopListening = mods.on(event => event.type === 'needed' && told.push(event))
   const ended = until(() => told.length > 1)
-  await watchArrivals(other.id, instances.gamePath(other.id), ended)
+  await watchArrivals({ instanceId: other.id, startedAt: Date.now(), ended })
   // The player installs the mod too late for this game.
   add(other.dir, 'boats')
   save(other.id, 'Another')
@@ -221,6 +222,33 @@ test('worlds that are made or arrive during a game know their own mods', async (
   assert.deepEqual(new Set(told), new Set(expected))
   await mods.remove(modded.id, 'boats.jar')
   assert.deepEqual(await missing(modded.id), [], 'the player knows what that costs the worlds here')
+})
+
+test('a world that was brought during a game has more to lose than one that the game has made', async () => {
+  const [friend, own] = [emptyInstance(), emptyInstance()]
+  const boats = fabricMod('boats', {}, { 'assets/boats/blockstates/oar.json': '{}' })
+  const make = (id: string, name: string) => () => {
+    const world = join(instances.gamePath(id), 'saves', name)
+    mkdirSync(world, { recursive: true })
+    writeFileSync(join(world, 'level.dat'), name)
+    return world
+  }
+  const play = async (inGame?: () => void) => {
+    await note(own.id, inGame)
+    instances.recordLaunch(own.id, 1000, Date.now() + 1000)
+  }
+  writeFileSync(join(friend.dir, 'boats.jar'), boats)
+  await note(friend.id, make(friend.id, 'Harbour'))
+  writeFileSync(join(own.dir, 'boats.jar'), boats)
+  await play(make(own.id, 'Home'))
+  rmSync(join(own.dir, 'boats.jar'))
+  await assert.rejects(refuseMissingMods(own.id, {}), { code: 'E_WORLDS' })
+  await refuseMissingMods(own.id, { risksWorlds: true, risksForGood: true })
+  await play(make(own.id, 'New'))
+  await refuseMissingMods(own.id, {})
+  const [harbour = ''] = worldsIn(instances.gamePath(friend.id))
+  await play(() => cpSync(harbour, join(instances.gamePath(own.id), 'saves', 'Harbour'), { recursive: true }))
+  await assert.rejects(refuseMissingMods(own.id, {}), { code: 'E_WORLDS' })
 })
 
 test('a first world doesn’t need the mods that the player has switched off before it', async () => {

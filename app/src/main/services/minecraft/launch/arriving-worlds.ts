@@ -2,11 +2,12 @@
 import { join } from 'node:path'
 import { listFolder } from '../../../util/files.js'
 import { logger } from '../../../util/logger.js'
-import { isForged } from '../../instance-recovery.js'
+import { bornAt, isForged } from '../../instance-recovery.js'
 import * as instances from '../../instances.js'
 import * as mods from '../../mods/index.js'
 import * as fabric from '../install/fabric.js'
 import { missingAmong } from './last-mods.js'
+import type { NotedGame } from './launch-notes.js'
 import { someOf } from './refusals.js'
 import { modsOf } from './world-mods.js'
 
@@ -15,13 +16,15 @@ const LOOK_MS = 2000
 const log = logger.scope('launch')
 
 /** Tells the player about each such world, once, until the game has ended. */
-export async function watchArrivals(
-  instanceId: string,
-  gameFolder: string,
-  ended: Promise<unknown>,
-): Promise<void> {
-  const saves = join(gameFolder, 'saves')
-  const known = new Set(listFolder(saves))
+export async function watchArrivals({
+  instanceId,
+  startedAt,
+  folder = instances.gamePath(instanceId),
+  ended,
+}: Pick<NotedGame, 'instanceId' | 'startedAt' | 'folder'> & { ended: Promise<unknown> }): Promise<void> {
+  const saves = join(folder, 'saves')
+  // An earlier launcher may have started the game.
+  const known = new Set(listFolder(saves).filter(name => bornAt(join(saves, name)) <= startedAt))
   let timer: NodeJS.Timeout | undefined
   const stop = () => clearInterval(timer)
   // Those that arrive later aren't in the game.

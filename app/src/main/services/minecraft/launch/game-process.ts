@@ -151,9 +151,7 @@ export async function startGame(spec: LaunchSpec, check = () => {}, onStart = ()
   game.ended = end.then(() => tidyUp(game, account.accessToken))
   // Whatever happens in there, somebody already watches the game.
   onStart()
-  watchArrivals(instanceId, gameDirectory, game.ended).catch(error =>
-    log.warn(`Nobody watches for new worlds: ${messageOf(error)}`),
-  )
+  noticeWorlds(game)
   stats.startSession(instanceId)
   const loadsMods = versionId === instance.loader?.profile
   if (loadsMods && !serverMods.isDisabled()) serverMods.startLive(instanceId)
@@ -191,6 +189,7 @@ export async function adoptOrphanedGame(): Promise<GameLog | undefined> {
     stats.continueSession()
     const game = lookAfter(left)
     game.ended = watchOrphanedGame(game)
+    noticeWorlds(game)
     tellRunning()
     await game.ended
   } else {
@@ -317,6 +316,10 @@ function memoryKills(): number {
   } catch {
     return 0
   }
+}
+
+function noticeWorlds(game: RunningGame): void {
+  watchArrivals(game).catch(error => log.warn(`Nobody watches for new worlds: ${messageOf(error)}`))
 }
 
 function tellRunning(): void {

@@ -77,7 +77,7 @@ function earlierMods(instanceId: string): PlayedMod[] {
 }
 
 /** What each world needs besides the mods of the last game here. */
-function broughtMods(instanceId: string): { world: string; mods: PlayedMod[] }[] {
+export function broughtMods(instanceId: string): { world: string; mods: PlayedMod[] }[] {
   const players = playersOf(instanceId, instances.modsPath(instanceId))
   const { mods: last, removed, worldsThen } = lastGameOf(instanceId)
   return worldsIn(instances.gamePath(instanceId)).map(world => {

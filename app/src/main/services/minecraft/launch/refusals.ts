@@ -14,7 +14,14 @@ import { paths } from '../../paths.js'
 import * as fabric from '../install/fabric.js'
 import type { LaunchSpec, PreparedLaunch } from '../types.js'
 import { partOf, type Risk, type RiskKind, refuseUnknown } from './agreed-risks.js'
-import { ignoredMods, lastGameOf, mayHaveWorlds, missingMods } from './last-mods.js'
+import {
+  broughtMods,
+  ignoredMods,
+  lastGameOf,
+  mayHaveWorlds,
+  missingAmong,
+  missingMods,
+} from './last-mods.js'
 
 export const NEEDS_MODS =
   'Without your mods, your worlds would lose everything that these have added, so the game doesn’t start.'
@@ -173,11 +180,13 @@ async function modRisk(instanceId: string, { searchRound }: LaunchRequest): Prom
   ]
   return {
     reason: reasons.filter(reason => reason !== false).join(' '),
-    ...stakeOf('mods', instanceId, [
-      ...gone,
-      ...off,
-      ...unused.map(({ fileName, size }) => `${fileName} ${size}`),
-    ]),
+    ...stakeOf(
+      'mods',
+      instanceId,
+      [...gone, ...off, ...unused.map(({ fileName, size }) => `${fileName} ${size}`)],
+      worldsIn(instances.gamePath(instanceId)),
+      listed,
+    ),
   }
 }
 
@@ -203,21 +212,28 @@ function loaderRisk(instanceId: string, reason: string, newer: readonly string[]
   }
 }
 
-/** Another world can have the name of one that is gone, but not its age. The game makes new worlds, too. */
+/**
+ * Another world can have the name of one that is gone, but not its age. The game makes new worlds, too, but none that
+ * needs a mod that isn't there.
+ */
 function stakeOf(
   kind: RiskKind,
   instanceId: string,
   things: readonly string[],
   worlds: readonly string[] = worldsIn(instances.gamePath(instanceId)),
+  present: readonly ListedMod[] = [],
 ): Pick<Risk, 'stake' | 'made'> {
   const { startedAt, endedAt, version } = lastGameOf(instanceId)
   // No game makes a world from which it takes everything. What another version has made can have mods.
   const isKnown =
     kind === 'mods' || (kind === 'loader' && version === instances.requireInstance(instanceId).version)
+  const brought = broughtMods(instanceId)
+    .filter(({ mods }) => missingAmong(mods, present).length > 0)
+    .map(({ world }) => world)
   const ages = worlds.map(world => {
     const at = bornAt(world)
     const part = partOf(kind, `${basename(world)} ${at}`)
-    return { part, isMade: isKnown && at > startedAt && at < endedAt }
+    return { part, isMade: isKnown && at > startedAt && at < endedAt && !brought.includes(world) }
   })
   return {
     stake: [...things.map(thing => partOf(kind, thing)), ...ages.map(({ part }) => part)],

@@ -74,14 +74,17 @@ export async function instanceDelete(instance?: InstanceView | null): Promise<vo
 /** What happens to the files. */
 function outcomeOf(instance: InstanceView, files: InstanceFiles, deleteFiles: boolean): string {
   const { folder, worlds, backups, elsewhere, unread, returns } = files
-  const copies = backups > 0 && `${worlds > 0 ? ' and' : ', but'} ${formatCount(backups, 'backup')}`
-  const found = `${worlds > 0 ? formatCount(worlds, 'world') : 'no worlds'}${copies || ''} in it`
-  const inside = unread !== null && worlds + backups === 0 ? 'everything in it' : found
+  const found = [worlds > 0 && formatCount(worlds, 'world'), backups > 0 && formatCount(backups, 'backup')]
+    .filter(Boolean)
+    .join(' and ')
   const sentences: string[] = []
   if (folder && deleteFiles) {
-    sentences.push(`This folder is deleted, with ${inside}. You can’t get it back.`)
+    // Players also keep things there that nobody can recognise.
+    sentences.push(`This folder is deleted with everything in it${found && `, including ${found}`}.`)
+    if (!found && unread === null) sentences.push('No worlds were found there.')
+    sentences.push('You can’t get it back.')
   } else if (folder) {
-    sentences.push(`This folder stays, with ${inside}.`)
+    sentences.push(`This folder stays, with ${found || 'everything'} in it.`)
     if (returns) sentences.push(`A new instance called “${instance.name}” takes it over.`)
   }
   if (elsewhere) {

@@ -68,7 +68,11 @@ async function useVersion(
     reply => reply.ready,
     () => false,
   )
-  if (!wanted()) return
+  if (!wanted()) {
+    // The next game would convert the player's worlds.
+    toast.info('Version changed', `It was too late to cancel: ${esc(instance.name)} has ${esc(version)} now.`)
+    return
+  }
   if (ready) {
     toast.success('Ready to play', `${esc(version)} is already installed.`)
     return
