@@ -60,6 +60,8 @@ test('a free model answers a question, and if it fails, the next one is tried', 
   mock.timers.tick(60_000)
   settings.patch({ ai: { model: 'any/small:free' } })
   assert.equal((await assistant.chat({ prompt: 'And a shader?' })).model, 'any/small:free')
+  mock.timers.tick(3_600_000)
+  assert.deepEqual(assistant.status().usage, { lastHour: 0, lastDay: 2 })
   settings.patch({ ai: { model: '' } })
 })
 

@@ -212,6 +212,11 @@ describe('the instances', () => {
     noteLastGame({ ...game, instance: last, sharedFolder: 'last' })
     instances.update(instances.create({ name: 'Never played' }).id, { gameDirOverride: root })
     assert.equal(lastSharedFolder(), 'last')
+    const yesterday = Date.now() / 1000 - 86_400
+    for (const [place, { id }] of [before, last].entries())
+      utimesSync(join(paths.instance(id), 'last-game.json'), yesterday + place, yesterday + place)
+    instances.update(before.id, { gameDirOverride: root })
+    assert.equal(lastSharedFolder(), 'last', 'a change of its folder is no game')
   })
 
   it("exist after a restart, with values that older versions didn't store", () => {

@@ -182,7 +182,7 @@ describe('a document kept in a file', () => {
   })
 
   const linksOnly = process.platform === 'win32' && 'players of other systems use links'
-  it('is neither read as empty nor replaced while its link leads nowhere', { skip: linksOnly }, () => {
+  it('is neither read as empty nor replaced while its link leads nowhere', { skip: linksOnly }, async () => {
     const drive = join(folder, 'drive')
     symlinkSync(join(drive, 'farm.json'), file)
     assert.throws(() => open(), /Connect its drive/)
@@ -193,8 +193,11 @@ describe('a document kept in a file', () => {
     assert.equal(store.flush(), false)
     mkdirSync(drive)
     assert.equal(store.flush(), true)
-    assert.equal(lstatSync(file).isSymbolicLink(), true)
-    assert.equal(JSON.parse(readFileSync(join(drive, 'farm.json'), 'utf8')).name, 'Aino')
+    const inDrive = () => [lstatSync(file).isSymbolicLink(), readFileSync(join(drive, 'farm.json'), 'utf8')]
+    assert.deepEqual(inDrive(), [true, readFileSync(file, 'utf8')])
+    store.patch({ name: 'Helmi' })
+    await store.saved()
+    assert.deepEqual(inDrive(), [true, `${JSON.stringify(store.data, null, 2)}\n`])
   })
 
   it('keeps what only a later version knows, until the player removes its entry', async () => {

@@ -86,8 +86,10 @@ test('friends see the open page, then the game, then the page that was opened me
   presence.setPage('servers')
   await until(() => discord.activities.length === 6)
 
+  const connections: boolean[] = []
+  t.after(presence.on(({ connected }) => connections.push(connected)))
   discord.drop()
-  await until(() => !presence.status().connected)
+  await until(() => connections.at(-1) === false)
   // The player starts Discord again.
   await until(() => {
     mock.timers.tick(15_000)

@@ -60,10 +60,13 @@ describe('the mod scanner', () => {
     const [first] = scanner.history().scans
     const copy = join(folder, 'renamed.jar')
     copyFileSync(mod, copy)
+    const longAgo = new Date(0).toISOString()
+    scanner.init().patch({ scans: [{ ...scanner.requireReport(first?.id ?? ''), scannedAt: longAgo }] })
     events.length = 0
     const again = await scanner.scan(copy)
     assert.deepEqual([again.id, again.cached, again.name, again.path], [first?.id, true, 'renamed.jar', copy])
-    assert.equal(scanner.history().scans[0]?.path, copy)
+    const [shown] = scanner.history().scans
+    assert.deepEqual([shown?.path, shown?.scannedAt === longAgo], [copy, false])
     assert.deepEqual(
       events.map(({ phase, percent }) => [phase, percent]),
       [['cached', 100]],

@@ -112,9 +112,12 @@ test('play time from before the launcher was killed counts at the next start, wh
   pass(4 * MINUTE)
   saveAll()
   const { sessions, ...stored } = JSON.parse(readFileSync(paths.files.stats, 'utf8'))
+  const address = import.meta.resolve('#app/main/services/stats/index.js')
+  const next: typeof stats = await import(`${address}?next`)
+  const follower: typeof stats = await import(`${address}?follower`)
   writeFileSync(paths.files.stats, JSON.stringify({ ...stored, sessions: [null, ...sessions] }))
-  const next: typeof stats = await import(`${import.meta.resolve('#app/main/services/stats/index.js')}?next`)
   next.init()
+  const kept = follower.init()
   const lastSeen = Date.now()
   mock.timers.setTime(lastSeen + 60 * MINUTE)
   const { ms, endedAt } = next.endSession('exited') ?? {}
@@ -125,6 +128,11 @@ test('play time from before the launcher was killed counts at the next start, wh
     'nothing is damaged that the first page shows',
   )
   mock.timers.setTime(lastSeen)
+  // The game has outlived the launcher, and the next one may be killed, too.
+  follower.continueSession()
+  pass(MINUTE)
+  assert.equal(kept.data.open?.seenAt, Date.now())
+  follower.endSession('exited')
   stats.endSession('exited')
 })
 
