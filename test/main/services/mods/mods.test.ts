@@ -64,6 +64,9 @@ for (const { why, files, expected } of DESCRIBED_MODS) {
 test('a mod is known to add something to worlds, also by the jars inside it', async () => {
   const { id, dir } = emptyInstance()
   const block = { 'assets/pines/blockstates/pine.json': '{}' }
+  const names = (...keys: string[]) => ({
+    'assets/pines/lang/en_us.json': JSON.stringify(Object.fromEntries(keys.map(key => [key, 'Name']))),
+  })
   const inside = (files: Record<string, string>) => ({
     'META-INF/jars/part.jar': fabricMod(
       'part',
@@ -74,7 +77,11 @@ test('a mod is known to add something to worlds, also by the jars inside it', as
   const cases: [name: string, files: Record<string, Buffer | string>, addsContent: boolean][] = [
     ['blocks', block, true],
     ['enchantment', { 'data/pines/enchantment/roots.json': '{}' }, true],
+    ['only a creature', names('entity.pines.owl'), true],
+    ['taller worlds', { 'data/minecraft/dimension_type/overworld.json': '{}' }, true],
     ['inside', inside(block), true],
+    ['creature inside', inside(names('entity.pines.owl')), true],
+    ['map with names of others', names('key.pines.open', 'entity.owls.owl'), false],
     ['changed enchantment', { 'data/minecraft/enchantment/mending.json': '{}' }, false],
     ['library inside', inside({ 'assets/pines/lang/en_us.json': '{}' }), false],
   ]

@@ -34,15 +34,15 @@ export async function readParts(jarPath: string): Promise<ModPart[]> {
   return found
 }
 
-/** Whether one of the jars inside a mod's jar has such a file. */
-export async function hasInside(
+/** Whether this is true for one of the jars inside a mod's jar. */
+export async function someInside(
   jarPath: string,
   ownFiles: readonly string[],
-  isWanted: (name: string) => boolean,
+  isWanted: (archive: ZipArchive) => boolean,
 ): Promise<boolean> {
   // Most mods are alone in their jar, and this one was just read.
   if (!ownFiles.some(name => INNER_JAR.test(name))) return false
-  for await (const archive of archivesIn(jarPath)) if (archive.fileNames().some(isWanted)) return true
+  for await (const archive of archivesIn(jarPath)) if (isWanted(archive)) return true
   return false
 }
 

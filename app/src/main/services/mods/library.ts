@@ -27,15 +27,17 @@ import { isBlocking } from './flag-matcher.js'
 import { judge } from './flags.js'
 import { sharersOf } from './folder.js'
 import { keptIcons, type ModIcon, readModIcon } from './icons.js'
-import { hasInside } from './inner-mods.js'
+import { someInside } from './inner-mods.js'
 import { type JarMetadata, lookInto, readModMetadata } from './metadata.js'
 import * as index from './mod-index.js'
 import { disabledForm, enabledForm, freePath, isDisabled, isModFile } from './names.js'
+import { addsContent } from './world-content.js'
 
 type Status = index.Stamp
 
 interface Reading {
   metadata: JarMetadata | null
+  addsContent: boolean
   icon: ModIcon | null
   error: string | null
   isUnfinished: boolean
@@ -49,18 +51,6 @@ const AT_ONCE = 6
 const SLICE_MS = 8
 /** An incomplete jar that has changed this recently is probably still being copied. */
 const STILL_GROWING_MS = 10_000
-
-/**
- * Files without which a mod can't add anything to a world: blocks, items, landscapes, and what items can have. The game
- * deletes an item with an enchantment that it doesn't know.
- */
-const CONTENT = [
-  /^assets\/(?!minecraft\/)[^/]+\/(blockstates|items|models\/item)\/./,
-  /^data\/[^/]+\/(worldgen|dimension)\/./,
-  /^data\/(?!minecraft\/)[^/]+\/(enchantment|banner_pattern|instrument|jukebox_song|painting_variant|trim_material|trim_pattern)\/./,
-  // Both give players more places for items, which are empty after a game without them.
-  /^data\/(trinkets\/slots|accessories\/slot)\/./,
-]
 
 const NAME_LENGTH = 200
 const VERSION_LENGTH = 32
@@ -184,7 +174,7 @@ export async function describe(file: string, instanceId: string): Promise<ModRec
   if (status.size > MAX_JAR_BYTES) throw new Error('This file is larger than 512 MB, too large for a mod.')
   const fileName = basename(file)
 
-  const { metadata, icon, error, isUnfinished, isSettled } = readJar(file, status)
+  const { metadata, icon, error, isUnfinished, isSettled, ...reading } = readJar(file, status)
   if (isUnfinished) {
     unfinished.add(file)
     const record = recordOf(file, instanceId, status, null, error)
@@ -193,7 +183,8 @@ export async function describe(file: string, instanceId: string): Promise<ModRec
   unfinished.delete(file)
   const record = recordOf(file, instanceId, status, metadata, error)
   // Large mods often have nothing but a jar for each of their parts.
-  record.addsContent ||= await hasInside(file, metadata?.entryNames ?? [], isContent)
+  record.addsContent =
+    reading.addsContent || (await someInside(file, metadata?.entryNames ?? [], addsContent))
   const { flagged } = record
   if (flagged && record.blocking && record.enabled) {
     const name = quarantineJar(file, flagged)
@@ -209,11 +200,23 @@ export async function describe(file: string, instanceId: string): Promise<ModRec
 }
 
 function readJar(file: string, status: Status): Reading {
-  const reading: Reading = { metadata: null, icon: null, error: null, isUnfinished: false, isSettled: true }
+  const reading: Reading = {
+    metadata: null,
+    addsContent: false,
+    icon: null,
+    error: null,
+    isUnfinished: false,
+    isSettled: true,
+  }
   try {
     return lookInto(file, archive => {
       const metadata = readModMetadata(archive)
-      return { ...reading, metadata, icon: readModIcon(archive, metadata.logoPath) }
+      return {
+        ...reading,
+        metadata,
+        addsContent: addsContent(archive),
+        icon: readModIcon(archive, metadata.logoPath),
+      }
     })
   } catch (cause) {
     if (isBeingWritten(file, status, cause)) {
@@ -262,7 +265,7 @@ function recordOf(
     provides: metadata?.provides ?? [],
     mixinCount: metadata?.mixinCount ?? 0,
     classCount: metadata?.entryNames.filter(name => name.endsWith('.class')).length ?? 0,
-    addsContent: metadata?.entryNames.some(isContent) === true,
+    addsContent: false,
     icon: null,
     flagged,
     trusted,
@@ -270,10 +273,6 @@ function recordOf(
     error,
     file,
   }
-}
-
-function isContent(name: string): boolean {
-  return CONTENT.some(pattern => pattern.test(name))
 }
 
 /** Switches a jar off. Returns its new file name, or null if that failed. */

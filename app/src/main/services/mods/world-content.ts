@@ -1,0 +1,38 @@
+/** Tells whether a mod adds something to worlds, which they lose without it. */
+import type { ZipArchive } from '../../util/zip.js'
+
+/**
+ * Files of mods that add blocks, items, landscapes, or what items can have. The game deletes an item with an
+ * enchantment that it doesn't know, and everything above the height that it knows.
+ */
+const CONTENT = [
+  /^assets\/(?!minecraft\/)[^/]+\/(blockstates|items|models\/item)\/./,
+  /^data\/[^/]+\/(worldgen|dimension|dimension_type)\/./,
+  /^data\/(?!minecraft\/)[^/]+\/(enchantment|banner_pattern|instrument|jukebox_song|painting_variant|trim_material|trim_pattern)\/./,
+  // Both give players more places for items, which are empty after a game without them.
+  /^data\/(trinkets\/slots|accessories\/slot)\/./,
+]
+const NAMES = /^assets\/([^/]+)\/lang\/en_us\.json$/
+/** Creatures have no files of their own, only names. One of them can hold all things of a player who has died. */
+const NAMED_KINDS = ['entity', 'block', 'item', 'enchantment']
+const MAX_NAMES_BYTES = 4 * 1024 * 1024
+
+export function addsContent(archive: ZipArchive): boolean {
+  const files = archive.fileNames()
+  return (
+    files.some(name => CONTENT.some(pattern => pattern.test(name))) ||
+    files.some(name => namesContent(archive, name))
+  )
+}
+
+/** Only names of the mod's own things count, because many mods translate those of others. */
+function namesContent(archive: ZipArchive, file: string): boolean {
+  const owner = NAMES.exec(file)?.[1]
+  if (owner === undefined || owner === 'minecraft') return false
+  try {
+    const names = archive.read(file, MAX_NAMES_BYTES).toString('utf8')
+    return NAMED_KINDS.some(kind => names.includes(`"${kind}.${owner}.`))
+  } catch {
+    return false
+  }
+}
