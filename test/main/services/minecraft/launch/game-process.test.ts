@@ -288,8 +288,8 @@ describe('a running game', () => {
   it('has no console window on Windows, and may save its world there, too', async t => {
     const folderOfJava = join(root, 'windows')
     mkdirSync(join(folderOfJava, 'System32'), { recursive: true })
-    const taskkill = '#!/bin/sh\ncase "$*" in */F*) kill -KILL $2;; *) kill -TERM $2;; esac'
-    writeExecutable(join(folderOfJava, 'System32', 'taskkill.exe'), taskkill)
+    const taskkill = join(folderOfJava, 'System32', 'taskkill.exe')
+    writeExecutable(taskkill, '#!/bin/sh\nexit 1')
     process.env.SystemRoot = folderOfJava
     t.after(() => delete process.env.SystemRoot)
     const path = writeExecutable(join(folderOfJava, 'java.exe'), '#!/bin/sh\nexit 1')
@@ -301,6 +301,14 @@ describe('a running game', () => {
       const { pid } = await startGame(spec)
       await howStarted(folder)
       process.kill(-pid, 0)
+      launch.kill()
+      await sleep(500)
+      assert.ok(launch.status().running, 'it has ended although nobody could ask it')
+      // The window belongs to a program that this one has started.
+      writeExecutable(
+        taskkill,
+        '#!/bin/sh\ncase "$*" in */F*) kill -KILL $2;; */T*) kill -TERM $2;; *) exit 1;; esac',
+      )
       launch.kill()
       const { crashed, signal } = await ending()
       assert.deepEqual([crashed, signal === 'SIGKILL'], [false, false])

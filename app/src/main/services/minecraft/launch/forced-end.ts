@@ -10,8 +10,15 @@ export async function forceEnd(pid: number): Promise<void> {
   else send(pid, 'SIGKILL')
 }
 
-/** Asks a program of Windows to end. Rejects if it has no window yet that could be closed. */
-export async function runTaskkill(pid: number, ...options: string[]): Promise<void> {
+/**
+ * Asks a program of Windows to end, like a click on the cross of its window. Rejects if there is no window. Some
+ * `java.exe` only start another one, to which the window belongs.
+ */
+export async function askToEnd(pid: number): Promise<void> {
+  await runTaskkill(pid).catch(() => runTaskkill(pid, '/T'))
+}
+
+async function runTaskkill(pid: number, ...options: string[]): Promise<void> {
   await run(system.windowsProgram('taskkill'), ['/PID', String(pid), ...options], { windowsHide: true })
 }
 

@@ -28,7 +28,7 @@ import * as stats from '../../stats/index.js'
 import type { LaunchSpec } from '../types.js'
 import { watchArrivals } from './arriving-worlds.js'
 import { sendCrashReport } from './crash-report.js'
-import { forceEnd, runTaskkill } from './forced-end.js'
+import { askToEnd, forceEnd } from './forced-end.js'
 import { GameOutput } from './game-output.js'
 import { noteNewWorlds } from './last-mods.js'
 import { emitLaunchEvent } from './launch-events.js'
@@ -241,9 +241,10 @@ export function kill(): KillResult {
     }, FORCED_END_MS - QUIET_MS)
     game.ended.then(() => clearTimeout(timer))
   }
-  // Like a click on the cross of its window. Every signal would end the game before it has saved its world.
-  if (process.platform === 'win32') runTaskkill(pid).catch(() => force(game))
-  else send(game, 'SIGTERM')
+  // On Windows, every signal would end the game before it has saved its world.
+  if (process.platform === 'win32') {
+    askToEnd(pid).catch(error => log.warn(`The game may not know that it should end: ${messageOf(error)}`))
+  } else send(game, 'SIGTERM')
   return { killed: true, pid }
 }
 
