@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { cpSync, mkdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { gzipSync } from 'node:zlib'
 import { noteLastGame } from '#app/main/services/instance-recovery.js'
 import { worldsIn } from '#app/main/services/instance-removal.js'
@@ -25,7 +26,7 @@ import { fabricMod, startLibrary } from '../../mods/mods-folder.js'
 const { emptyInstance } = startLibrary()
 
 /** As a game does. */
-async function note(id: string, inGame = () => {}): Promise<void> {
+async function note(id: string, inGame: () => unknown = () => {}): Promise<void> {
   const start = { pid: 1, instanceId: id, versionId: '', captureFile: '', startedAt: Date.now() }
   const needed = await neededMods(id)
   const noted = noteWorlds(id, needed)
@@ -38,7 +39,7 @@ async function note(id: string, inGame = () => {}): Promise<void> {
     risks: {},
   })
   await noted
-  inGame()
+  await inGame()
   await noteNewWorlds({ ...start, folder: instances.gamePath(id) })
 }
 
@@ -233,8 +234,12 @@ test('a world that was brought during a game has more to lose than one that the 
     writeFileSync(join(world, 'level.dat'), name)
     return world
   }
-  const play = async (inGame?: () => void) => {
-    await note(own.id, inGame)
+  const play = async (inGame: () => unknown) => {
+    await note(own.id, async () => {
+      // Disks have a coarser clock.
+      await sleep(20)
+      inGame()
+    })
     instances.recordLaunch(own.id, 1000, Date.now() + 1000)
   }
   writeFileSync(join(friend.dir, 'boats.jar'), boats)
