@@ -10,14 +10,17 @@
  * 3. Then all controls are pressed once more, one after the other in the same window, as in a long evening. What is
  *    different there from the first time is in `evening-again.txt`. Nothing may be left of a closed dialog, a search or
  *    an old page that the player wouldn't expect.
- * 4. After a wanted change, `npm test -- --record home` writes these files anew. Read the difference before you commit
+ * 4. What asks the back end for something is also pressed twice before that has answered. `evening-hurried.txt` says
+ *    what comes of it: whether something says that it is busy, why a request was refused, and what an answer does that
+ *    comes late, out of turn or for another instance.
+ * 5. After a wanted change, `npm test -- --record home` writes these files anew. Read the difference before you commit
  *    it: it is what players will see.
- * 5. Replies: a value, `refused('…')` or `NEVER`. Requests without one get an empty record. Events follow once the page
+ * 6. Replies: a value, `refused('…')` or `NEVER`. Requests without one get an empty record. Events follow once the page
  *    is open. `evening.ts` has data in which no two things are alike; scenes change parts of it.
- * 6. `press` limits which controls are pressed, `within` which part of the window is shown. Menus that open are pressed
+ * 7. `press` limits which controls are pressed, `within` which part of the window is shown. Menus that open are pressed
  *    through, and the buttons at the end of dialogs. A long dialog needs a scene of its own to be shown: `first` opens
  *    it, and `within` is `#modalLayer`.
- * 7. `stories` tell what happens one after the other: an answer that is `late(…)`, news from the back end, another
+ * 8. `stories` tell what happens one after the other: an answer that is `late(…)`, news from the back end, another
  *    instance. Most mix-ups need two steps.
  *
  * Time stands still unless the stage lets it pass (`held-time.ts`), so nothing depends on speed, zone or date.
@@ -103,6 +106,12 @@ declare global {
     push(channel: string, payload: unknown): void
     /** From now on, the back end gives these replies. */
     answer(replies: Readonly<Record<string, unknown>>): void
+    /** From now on, answers wait, and those to what is asked from here on are refused if this says why. */
+    hold(refusal?: string): void
+    /** The back end answers what was asked last first, and everything else at once. */
+    release(): Promise<void>
+    /** Presses a control twice before the back end answers. It tells these states before and after its answers. */
+    hurry(options: HurryOptions): Promise<Hurry>
     /** Presses or changes the control, and lets everything happen that follows. */
     act(control: Control, text?: string): Promise<void>
     /** Does one step of a story. */
@@ -148,11 +157,13 @@ async function plays(page: TestPage, name: string, scene: Scene): Promise<void> 
   // What the page asks for when it opens is no matter of the parts around it.
   const start = scene.within && !scene.first ? [] : ['AT THE START', ...sent.map(line => `  ${line}`), '']
   const lines = [...outline, '', ...start, 'PRESSED']
-  const { pressed, presses } = await pressAll(page, scene)
+  const { pressed, presses, asking } = await pressAll(page, scene)
   const again = presses.length > 0 ? await pressAgain(page, scene, presses) : []
+  const hurried = await pressHurriedly(page, scene, asking)
   lines.push(...pressed, ...(await tellAll(page, scene)))
   compareWithRecord(file, `${lines.join('\n')}\n`)
   compareWithRecord(join(FOLDER, `${name}-again.txt`), again.map(line => `${line}\n`).join(''))
+  compareWithRecord(join(FOLDER, `${name}-hurried.txt`), hurried.map(line => `${line}\n`).join(''))
 }
 
 /** Opens the launcher's window anew, as the scene says. */
@@ -189,9 +200,14 @@ async function open(page: TestPage, scene: Scene): Promise<{ outline: string[]; 
 }
 
 /** Presses every control, each time as if it were the first, and follows it into the menus and dialogs that it opens. */
-async function pressAll(page: TestPage, scene: Scene): Promise<{ pressed: string[]; presses: Press[] }> {
+async function pressAll(
+  page: TestPage,
+  scene: Scene,
+): Promise<{ pressed: string[]; presses: Press[]; asking: Asking[] }> {
   const lines: string[] = []
   const presses: Press[] = []
+  /** By what they ask for. */
+  const asking = new Map<string, Asking>()
   /** Menus and dialogs that were pressed through already. */
   const known = new Set<string>()
 
@@ -215,6 +231,10 @@ async function pressAll(page: TestPage, scene: Scene): Promise<{ pressed: string
       const { line, name, card, action, sent, view } = await page.run(press, step)
       const { done, news } = effect(before, view, sent)
       if (road.length === 0) presses.push({ ...step, line, name, card, action, done, news, view })
+      const asked = sent.map(request => /^[\w-]+:\w+/.exec(request)?.[0]).filter(Boolean)
+      const kind = `${action} ${road.length > 0} ${asked.join()}`
+      if (asked.length > 0 && !asking.has(kind) && placeOf(view) === placeOf(before))
+        asking.set(kind, { ...step, line, name, card, action, done, news, view, road, before })
       const title = news.find(change => /^\+ (dialog|menu)/.test(change))
       // The menus of two cards look the same, but mustn't do the same.
       const content = [title === '+ menu' && card, ...news].join('\n')
@@ -229,7 +249,7 @@ async function pressAll(page: TestPage, scene: Scene): Promise<{ pressed: string
     }
   }
   await follow([], scene.press ?? scene.within ?? PAGE, await page.run(() => stage.view()))
-  return { pressed: lines, presses }
+  return { pressed: lines, presses, asking: [...asking.values()] }
 }
 
 /** A control that may have moved. */
@@ -241,6 +261,109 @@ interface Press extends Wanted {
   done: readonly string[]
   news: readonly string[]
   view: View
+}
+
+/** A press that asks the back end for something. */
+interface Asking extends Press {
+  road: readonly Step[]
+  before: View
+}
+
+const REFUSAL = 'The disk is tired.'
+const LONGEST_REQUEST = 120
+const MOST_CHANGES = 8
+/** What is typed into text fields, and what is typed there next. */
+const EARLIER = 'Kettu 7'
+const LATER = 'Susi 8'
+
+/**
+ * Presses each twice before the back end has answered. First, what was asked at the first press is refused after
+ * everything else has been answered: it doesn't count any more if the second press asked for something else, and if that
+ * press was ignored, the player has to learn why nothing has changed. Then both are answered, but another instance was
+ * selected meanwhile.
+ */
+async function pressHurriedly(page: TestPage, scene: Scene, asking: readonly Asking[]): Promise<string[]> {
+  const lines: string[] = []
+  const { mods, instances } = scene.state
+  const { selectedId } = instances
+  const others = instances.list.filter(({ id }) => id !== selectedId)
+  const selected = [others[0]?.id, selectedId].map(id => ({
+    instances: { selectedId: id ?? null },
+    mods: { ...mods, instanceId: id ?? undefined },
+  }))
+  for (const press of asking) {
+    const hurry = async (refusal: string, states: readonly PushedEvent[1][]) => {
+      if (!(await page.run(() => stage.restore()))) await open(page, scene)
+      const { road, within, index, text, name, card, action } = press
+      const steps = { road, wanted: { within, index, text, name, card, action } }
+      const seen = await page.run(options => stage.hurry(options), {
+        ...steps,
+        refusal,
+        states,
+        later: LATER,
+      })
+      return outcome(press, seen)
+    }
+    const [refused = '', ...details] = await hurry(REFUSAL, [])
+    const [answered = '', ...others] = await hurry('', selected)
+    lines.push(`  ${press.line}: ${refused}`, ...details)
+    const news = others.filter(text => !details.includes(text))
+    if (!answered.endsWith('done') || news.length > 0) lines.push(`    answered late: ${answered}`, ...news)
+  }
+  return lines
+}
+
+/** What has come of two presses, in a word or two, and what differs from the usual result or from before. */
+function outcome(press: Asking, { waiting, again, errors, view }: Hurry): string[] {
+  const { reasons, shown } = withoutReasons(view)
+  // The second press takes its time, and types another text.
+  const comparable = (line: string) =>
+    line.replaceAll(LATER, EARLIER).replace(/\b\d+:\d\d(:\d\d)?\b/g, 'some time')
+  const [asUsual = [], asBefore = []] = [press.view, press.before].map(({ lines, layers }) => {
+    const known = [...lines, ...withoutMenus(layers)]
+    return withoutParts(changesIn(known.map(comparable), shown.map(comparable)))
+  })
+  const isDone = asUsual.length <= asBefore.length
+  const isBusy = [...waiting.lines, ...waiting.layers].some(line => line.includes(' busy'))
+  const result = [isBusy && 'busy', isDone && 'done', ...reasons].filter(Boolean).join(', ')
+  const changes = isDone ? asUsual : asBefore
+  const details = [
+    ...again.map(request => `again: ${request.slice(0, LONGEST_REQUEST)}`),
+    ...errors,
+    ...changes.slice(0, MOST_CHANGES),
+    ...(changes.length > MOST_CHANGES ? ['and more'] : []),
+  ]
+  return [result || 'nothing', ...details.map(text => `      ${text}`)]
+}
+
+/** Menus close when something in them is pressed. */
+const withoutMenus = (layers: readonly string[]) =>
+  blocksOf(layers)
+    .filter(([first]) => first !== 'menu')
+    .flat()
+
+/** Takes the messages of the refusal out of what is visible. */
+function withoutReasons({ lines, layers }: View): { reasons: string[]; shown: string[] } {
+  const reasons: string[] = []
+  const shown = blocksOf([...lines, ...withoutMenus(layers)]).flatMap(block => {
+    const text = block.join(' ')
+    if (!text.includes(REFUSAL)) return block
+    const title = /^\[error\].*?\(Error\) (.*?)[ |]*The disk is tired\./.exec(text)?.[1]
+    reasons.push(title ? `“${title.trim()}”` : 'says why')
+    if (title !== undefined) return []
+    return block.map(line => line.replace(/[ |]*The disk is tired\./, '')).filter(line => line.trim() !== '')
+  })
+  return { reasons, shown }
+}
+
+/** Lines with those that belong to them. */
+function blocksOf(lines: readonly string[]): string[][] {
+  const blocks: string[][] = []
+  for (const line of lines) {
+    if (line.startsWith(' ') && blocks.length > 0) blocks.at(-1)?.push(line)
+    else blocks.push([line])
+  }
+  return blocks
 }
 
 /**
@@ -381,6 +504,28 @@ interface Step {
   text?: string
 }
 
+interface HurryOptions {
+  /** What is pressed before. */
+  road: readonly Step[]
+  wanted: Wanted
+  /** What is typed the second time. */
+  later: string
+  /** Of what the first press asks for. */
+  refusal: string
+  /** What the back end tells the page before its answers and after them. */
+  states: readonly PushedEvent[1][]
+}
+
+/** Two presses before the first answer. */
+interface Hurry {
+  waiting: View
+  /** What the second press has asked for. */
+  again: string[]
+  /** What the browser has complained about since. */
+  errors: string[]
+  view: View
+}
+
 /** What is visible. */
 interface View {
   page: string
@@ -420,6 +565,9 @@ async function press({
 function playBackEnd(replies: Readonly<Record<string, unknown>>): void {
   const LATE = 4000 // ms
   let known = replies
+  /** What the requests wait for that came last, if they do. */
+  let patience: { refusal: string; end: Promise<void>; finish: () => void } | null = null
+  const waiting: { finish: () => void }[] = []
   const listeners = new Map<string, Set<(payload: unknown) => void>>()
   const sent: string[] = []
   const on = (channel: string, listener: (payload: unknown) => void) => {
@@ -439,6 +587,11 @@ function playBackEnd(replies: Readonly<Record<string, unknown>>): void {
     while (args.length > 0 && args.at(-1) === undefined) args.pop()
     sent.push([channel, ...args.map(arg => JSON.stringify(arg) ?? 'nothing')].join(' '))
     let reply: unknown = structuredClone(known[`${channel} ${args[0]}`] ?? known[channel] ?? {})
+    if (patience) {
+      const { refusal, end } = patience
+      await end
+      if (refusal) throw Object.assign(new Error(refusal), { code: 'E_TEST' })
+    }
     if (typeof reply !== 'object' || reply === null) return reply
     if ('late' in reply) {
       await new Promise(resolve => setTimeout(resolve, LATE))
@@ -459,6 +612,21 @@ function playBackEnd(replies: Readonly<Record<string, unknown>>): void {
       },
       answer(replies: Readonly<Record<string, unknown>>) {
         known = { ...known, ...replies }
+      },
+      hold(refusal = '') {
+        let finish = () => {}
+        const end = new Promise<void>(resolve => {
+          finish = resolve
+        })
+        patience = { refusal, end, finish }
+        waiting.unshift(patience)
+      },
+      async release() {
+        patience = null
+        for (const { finish } of waiting.splice(0)) {
+          finish()
+          await time.pass(900)
+        }
       },
     },
     // The background only asks it for the name of the graphics card.
@@ -697,6 +865,35 @@ function giveHands(): void {
       if (first.length === 0 || (!hasLeft && layers().join() === open.join())) return 'as it is'
       const missing = await pressFirst()
       return missing === null && layers().join() === open.join() ? 'opened again' : 'lost'
+    },
+    async hurry({ road, wanted, later, refusal, states: [during, after] }: HurryOptions) {
+      const { hold, release, push, sent, view } = globalThis.stage
+      const press = async ({ within, index, text }: Step) => {
+        const control = reading.controls(within)[index]
+        if (control) await act(control, text)
+      }
+      for (const step of road) await press(step)
+      const below = layers().length
+      const begin = time.now()
+      hold(refusal)
+      await press(wanted)
+      const waiting = await view()
+      sent.splice(0)
+      hold()
+      // A player can't press what is covered now.
+      if (layers().length <= below) {
+        const text = wanted.action === 'change' ? later : wanted.text
+        await press({ within: wanted.within, index: await stage.find(wanted), text })
+      }
+      const again = sent.splice(0)
+      if (during) push('event:state', during)
+      await release()
+      if (after) push('event:state', after)
+      await time.pass(UPDATE_TIME)
+      time.turnBack(begin)
+      await time.pass(ANSWER_TIME)
+      const errors = sent.splice(0).filter(line => line.startsWith('!'))
+      return { waiting, again, errors, view: await view() }
     },
     look: () => look().split('\n'),
     async restore() {

@@ -24,10 +24,13 @@ export async function discordPanel(): Promise<void> {
   const { api } = context()
   const body = el('div', { class: 'grid' })
   const render = () => redraw(body, content(render))
-  const status = await api.discord.status().catch(() => null)
-  if (status) patch({ discord: status })
   render()
   const stop = store.subscribe(['discord', 'badges'], render)
+  // The dialog is there at once, so that a second click can't open another one.
+  api.discord.status().then(
+    status => patch({ discord: status }),
+    () => {},
+  )
   await modal.open({
     name: 'discord',
     title: 'Discord',

@@ -290,6 +290,7 @@ function shortcuts(instance: InstanceView): HTMLElement {
       icon: 'trash',
       size: 'sm',
       tone: 'danger',
+      busy: true,
       onClick: async () => {
         await instanceDelete(instance)
         if (!instanceOf(instance.id)) modal.closeAll()

@@ -28,6 +28,8 @@ export function mount(root: HTMLElement, context: PageContext): PageView {
   const state = initialState(store.state.bisect)
   /** Number of the latest file request. Replies to earlier ones are ignored. */
   let request = 0
+  /** The same for the list of files. */
+  let listing = 0
   let instanceId = store.state.instances.selectedId
 
   const lines = lineView(state)
@@ -155,8 +157,11 @@ export function mount(root: HTMLElement, context: PageContext): PageView {
   }
 
   async function loadFiles(): Promise<void> {
+    const number = ++listing
     const reply = await api.logs.list().catch(() => null)
-    state.files = reply?.files ?? []
+    if (number !== listing) return
+    // If the folder can't be read now, its files are still there.
+    state.files = reply?.files ?? state.files
     files.renderFiles()
     if (state.active !== null || state.live) return
     // The launcher writes more often than the game, but players rarely need its log.
@@ -219,6 +224,7 @@ export function mount(root: HTMLElement, context: PageContext): PageView {
     // The page may have opened because of this very change.
     if (selectedId === instanceId) return
     instanceId = selectedId
+    state.files = []
     state.active = null
     state.isChosen = false
     analysis.forget()

@@ -63,7 +63,7 @@ export function modCard(
   const description = el('p')
   const trouble = el('p', { class: 'mod-card__error' })
   const time = el('span', { class: 'mod-card__time' })
-  const details = button({ label: 'Details', size: 'sm', tone: 'quiet', onClick: showDetails })
+  const details = button({ label: 'Details', size: 'sm', tone: 'quiet', busy: true, onClick: showDetails })
   const why = button({ label: 'Why?', size: 'sm', tone: 'quiet', onClick: explainFlag })
   const more = moreButton(entries)
 

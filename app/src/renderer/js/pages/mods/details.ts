@@ -70,7 +70,7 @@ export async function showModDetails(mod: ListedMod, context: PageContext): Prom
       : null,
   ])
 
-  await modal.open({
+  void modal.open({
     name: 'mod-details',
     title: displayName,
     width: 'wide',

@@ -15,7 +15,13 @@ export function dropTarget(
   onFiles: (files: readonly File[]) => void,
   onChoose: () => unknown,
 ): DropTarget {
-  const choose = button({ label: 'Choose a file', icon: 'folder-open', tone: 'primary', onClick: onChoose })
+  const choose = button({
+    label: 'Choose a file',
+    icon: 'folder-open',
+    tone: 'primary',
+    busy: true,
+    onClick: onChoose,
+  })
   const actions = [choose, el('span', { text: '.jar, .zip or .disabled' })]
   const waiting = [
     icon('clock'),
@@ -28,7 +34,7 @@ export function dropTarget(
       class: 'scan-drop',
       dataset: { dragging: false, busy: false },
       onClick: ({ target }) => {
-        if (target instanceof Element && !target.closest('button')) onChoose()
+        if (target instanceof Element && !target.closest('button')) choose.click()
       },
     },
     el('div', { class: 'scan-drop__inner' }, [

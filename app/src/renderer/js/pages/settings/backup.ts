@@ -26,12 +26,14 @@ export function backup(): HTMLElement {
             button({
               label: 'Export settings…',
               icon: 'upload',
+              busy: true,
               tone: 'primary',
               onClick: () => attempt(exportSettings({ api }), { title: 'Couldn’t export the settings' }),
             }),
             button({
               label: 'Import…',
               icon: 'download',
+              busy: true,
               onClick: () => attempt(importSettings({ api }), { title: 'Couldn’t import the settings' }),
             }),
           ]),

@@ -27,9 +27,9 @@ function instancePanel(): HTMLElement {
     value: selectedId ?? '',
     options: list.map(({ id, name }) => ({ value: id, label: name })),
     field: 'minecraft.instanceId',
-    onChange: id => {
+    onChange: async id => {
       const chosen = instance(id)
-      if (chosen) void selectInstance(chosen)
+      if (chosen && !(await selectInstance(chosen))) choice.refresh(selectedId)
     },
   })
   return sectionPanel('Instance', `An instance has ${ownThings()}.`, [

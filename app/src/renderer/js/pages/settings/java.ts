@@ -62,7 +62,7 @@ function runtimePanel(): HTMLElement {
         title: 'Java chosen by hand',
         hint: settings('java.javaPath') || 'None',
         control: el('div', { class: 'setting__controls' }, [
-          button({ label: 'Browse…', size: 'sm', onClick: browse }),
+          button({ label: 'Browse…', size: 'sm', busy: true, onClick: browse }),
           button({
             label: 'Search again',
             icon: 'refresh',
