@@ -28,7 +28,9 @@ export async function watchArrivals({
   let timer: NodeJS.Timeout | undefined
   const stop = () => clearInterval(timer)
   // Those that arrive later aren't in the game.
-  const loaded = (await mods.list(instanceId)).mods
+  const { mods: listed } = await mods.list(instanceId)
+  const passedOver = await mods.passedOver(listed)
+  const loaded = listed.filter(mod => !passedOver.has(mod))
   const mayHaveForge = fabric.plan(instances.requireInstance(instanceId)).foreign
   timer = setInterval(() => {
     for (const name of listFolder(saves).filter(name => !known.has(name))) {

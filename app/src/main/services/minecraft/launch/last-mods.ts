@@ -33,7 +33,9 @@ export interface MissingMod {
 export async function neededMods(instanceId: string): Promise<PlayedMod[]> {
   const listed = (await mods.list(instanceId)).mods
   const ignored = ignoredMods(instanceId, listed)
-  const present = listed
+  const passedOver = await mods.passedOver(listed)
+  const loaded = listed.filter(mod => !passedOver.has(mod))
+  const present = loaded
     .filter(mod => mod.enabled && mod.addsContent && !ignored.includes(mod))
     .map(({ modId, displayName, version, baseName }) => ({
       id: modId ?? '',
@@ -43,7 +45,7 @@ export async function neededMods(instanceId: string): Promise<PlayedMod[]> {
     }))
   // No world needs a mod that was switched off before there were any.
   if (!mayHaveWorlds(instanceId)) return present
-  return [...present, ...missingAmong(lastGameOf(instanceId).mods, listed).map(({ mod }) => mod)]
+  return [...present, ...missingAmong(lastGameOf(instanceId).mods, loaded).map(({ mod }) => mod)]
 }
 
 /** The mods that the instance's loader leaves out without a word, because they're made for another one. */

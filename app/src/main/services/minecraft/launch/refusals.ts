@@ -160,18 +160,26 @@ async function modRisk(instanceId: string, { searchRound }: LaunchRequest): Prom
     ...new Set(missing.filter(({ isOff }) => isOff === areOff).map(({ name }) => name)),
   ]
   const gone = namesOf(false)
+  const passedOver = await mods.passedOver(listed)
+  const loaded = listed.filter(mod => !passedOver.has(mod))
   // A search for a broken mod has already said that its games are for new worlds.
+  const outdated = (searchRound ? [] : missingMods(instanceId, loaded))
+    .map(({ name }) => name)
+    .filter(name => !missing.some(mod => mod.name === name))
+  const users = someOf([...new Set([...passedOver.values()].flat())])
   const unused = searchRound ? [] : unusedMods(instanceId, listed)
   const banned = unused.filter(({ blocked }) => blocked).map(({ displayName }) => displayName)
   const ignored = unused.filter(({ blocked }) => !blocked).map(({ displayName }) => displayName)
   // A search has asked about those that it has switched off.
   const off = modBisect.searchAround(instanceId) ? [] : namesOf(true).filter(name => !banned.includes(name))
-  if (gone.length + off.length + unused.length === 0) return false
+  if (gone.length + off.length + outdated.length + unused.length === 0) return false
   const reasons = [
     gone.length > 0 &&
       `Mods that your worlds were played with are gone or were never in ${instances.modsPath(instanceId)}: ${someOf(gone)}. Install them first. If they’re on another drive, connect it. A virus scanner may also have removed them.`,
     off.length > 0 &&
       `You’ve played with these mods, and now they’re off: ${someOf(off)}. Switch them on again if one of your worlds needs them.`,
+    outdated.length > 0 &&
+      `These mods are too new for others, so the game takes the older versions that you have, too: ${someOf(outdated)}. Switch off ${users} if one of your worlds needs the newer versions.`,
     banned.length > 0 &&
       `The launcher keeps these mods off, because they aren’t allowed on the servers: ${someOf(banned)}. Remove them if none of your worlds needs them.`,
     ignored.length > 0 &&
@@ -183,9 +191,9 @@ async function modRisk(instanceId: string, { searchRound }: LaunchRequest): Prom
     ...stakeOf(
       'mods',
       instanceId,
-      [...gone, ...off, ...unused.map(({ fileName, size }) => `${fileName} ${size}`)],
+      [...gone, ...off, ...outdated, ...unused.map(({ fileName, size }) => `${fileName} ${size}`)],
       worldsIn(instances.gamePath(instanceId)),
-      listed,
+      loaded,
     ),
   }
 }

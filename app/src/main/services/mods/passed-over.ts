@@ -1,0 +1,47 @@
+import type { ListedMod } from '../../../shared/records/mods.js'
+import { whenReleased } from '../../util/held.js'
+import { lookInto, readModMetadata } from './metadata.js'
+import { compareVersions, fits } from './version-ranges.js'
+
+/** The mods that aren't in the game, each with the names of those for whose sake. */
+export type PassedOver = ReadonlyMap<ListedMod, readonly string[]>
+
+/**
+ * If a mod is there in several versions, Fabric takes the newest one that all others accept. Finds those newer ones
+ * that worlds could need.
+ */
+export async function passedOver(listed: readonly ListedMod[]): Promise<PassedOver> {
+  const enabled = listed.filter(({ enabled, loader }) => enabled && loader === 'fabric')
+  const found = new Map<ListedMod, string[]>()
+  for (const id of new Set(enabled.filter(mod => mod.addsContent).map(({ modId }) => modId))) {
+    const versions = enabled.filter(({ modId }) => modId === id)
+    // Reading what the others accept takes time.
+    if (!id || versions.length < 2) continue
+    const users = await Promise.all(
+      enabled
+        .filter(({ requires }) => requires?.includes(id))
+        .map(async mod => ({ name: mod.displayName, ranges: await acceptedBy(mod, id) })),
+    )
+    const againstOf = ({ version }: ListedMod) => users.filter(({ ranges }) => !fits(version ?? '', ranges))
+    const [taken] = versions.filter(mod => againstOf(mod).length === 0).sort(newestFirst)
+    // Without one that suits all, the game doesn't start.
+    if (!taken) continue
+    for (const mod of versions.filter(mod => newestFirst(mod, taken) < 0)) {
+      found.set(
+        mod,
+        againstOf(mod).map(({ name }) => name),
+      )
+    }
+  }
+  return found
+}
+
+function newestFirst(one: ListedMod, other: ListedMod): number {
+  return compareVersions(other.version ?? '', one.version ?? '')
+}
+
+async function acceptedBy({ file }: ListedMod, id: string): Promise<readonly string[]> {
+  if (file === undefined) return []
+  const { accepts } = await whenReleased(() => lookInto(file, readModMetadata))
+  return accepts.get(id) ?? []
+}
