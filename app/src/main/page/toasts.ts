@@ -7,7 +7,7 @@ import type { LinkEvent } from '../../shared/records/discord.js'
 import type { RuntimeResolution } from '../../shared/records/java.js'
 import type { GameFailedEvent, GameLog, GameStoppedEvent } from '../../shared/records/launch.js'
 import type { LogAnalysis } from '../../shared/records/logs.js'
-import type { FlagNotice, ModEvent } from '../../shared/records/mods.js'
+import type { FlagNotice, ModEvent, ModsNeededEvent, WorldTooNewEvent } from '../../shared/records/mods.js'
 import type { BrandModsEvent, ReleaseEvent } from '../../shared/records/server-mods.js'
 import type { ToastAction } from '../../shared/records/shell.js'
 import type { StatsEvent } from '../../shared/records/stats.js'
@@ -117,16 +117,12 @@ export function showModChange(event: ModEvent): void {
     })
     return
   }
-  if (event.type === 'needed') {
-    const { world, missing } = event
-    const message =
-      missing === null
-        ? 'Forge has saved it. Its mods can’t be in this game, and the world would lose everything that they have added.'
-        : `It was played with mods that the running game doesn’t have, and would lose everything that they have added: ${missing}. Close the game, install them, then play again.`
+  if (event.type === 'needed' || event.type === 'tooNew') {
+    const { world } = event
     send('event:toast', {
       kind: 'error',
       title: `Don’t open “${world}” yet`,
-      message,
+      message: dangerOf(event),
       sticky: true,
     })
     // The player is on the way back to the game.
@@ -141,6 +137,15 @@ export function showModChange(event: ModEvent): void {
     title: 'Mods folder changed',
     message: `${amount(event.count, 'mod')} in ${name}.`,
   })
+}
+
+function dangerOf(event: ModsNeededEvent | WorldTooNewEvent): string {
+  if (event.type === 'tooNew') {
+    return 'A newer version has saved it. In the running game, you can lose everything in it. Close the game and choose a newer version for this world.'
+  }
+  return event.missing === null
+    ? 'Forge has saved it. Its mods can’t be in this game, and the world would lose everything that they have added.'
+    : `It was played with mods that the running game doesn’t have, and would lose everything that they have added: ${event.missing}. Close the game, install them, then play again.`
 }
 
 /** For a mod that has just been installed. */

@@ -253,4 +253,11 @@ export interface ModsNeededEvent {
   missing: string | null
 }
 
-export type ModEvent = ModFlaggedEvent | FolderChangeEvent | ModsNeededEvent
+/** The player has brought a world into a running game that is too old for it. */
+export interface WorldTooNewEvent {
+  type: 'tooNew'
+  instanceId: string
+  world: string
+}
+
+export type ModEvent = ModFlaggedEvent | FolderChangeEvent | ModsNeededEvent | WorldTooNewEvent

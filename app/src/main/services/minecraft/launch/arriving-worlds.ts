@@ -1,8 +1,11 @@
-/** A running game also shows worlds that the player brings only now, and opens them without the mods that they need. */
+/**
+ * A running game also shows worlds that the player brings only now, and opens them without the mods or the version that
+ * they need.
+ */
 import { join } from 'node:path'
 import { listFolder } from '../../../util/files.js'
 import { logger } from '../../../util/logger.js'
-import { bornAt, isForged } from '../../instance-recovery.js'
+import { bornAt, isForged, isNewerThan } from '../../instance-recovery.js'
 import * as instances from '../../instances.js'
 import * as mods from '../../mods/index.js'
 import * as fabric from '../install/fabric.js'
@@ -20,11 +23,23 @@ export async function watchArrivals({
   instanceId,
   startedAt,
   folder = instances.gamePath(instanceId),
+  releaseTime,
   ended,
-}: Pick<NotedGame, 'instanceId' | 'startedAt' | 'folder'> & { ended: Promise<unknown> }): Promise<void> {
+}: Pick<NotedGame, 'instanceId' | 'startedAt' | 'folder' | 'releaseTime'> & {
+  ended: Promise<unknown>
+}): Promise<void> {
   const saves = join(folder, 'saves')
+  const released = Date.parse(releaseTime ?? '')
   // An earlier launcher may have started the game.
-  const known = new Set(listFolder(saves).filter(name => bornAt(join(saves, name)) <= startedAt))
+  const known = new Set(
+    listFolder(saves)
+      .filter(name => bornAt(join(saves, name)) <= startedAt)
+      .map(markOf),
+  )
+  // The game calls every first world the same, so one can take the place of another.
+  function markOf(name: string): string {
+    return `${name} ${bornAt(join(saves, name))}`
+  }
   let timer: NodeJS.Timeout | undefined
   const stop = () => clearInterval(timer)
   // Those that arrive later aren't in the game.
@@ -33,16 +48,23 @@ export async function watchArrivals({
   const loaded = listed.filter(mod => !passedOver.has(mod))
   const mayHaveForge = fabric.plan(instances.requireInstance(instanceId)).foreign
   timer = setInterval(() => {
-    for (const name of listFolder(saves).filter(name => !known.has(name))) {
+    for (const name of listFolder(saves)) {
+      const mark = markOf(name)
+      if (known.has(mark)) continue
       if (!mayHaveForge && isForged(join(saves, name))) {
-        known.add(name)
+        known.add(mark)
         mods.tell({ type: 'needed', instanceId, world: name, missing: null })
+        continue
+      }
+      if (isNewerThan(released, join(saves, name))) {
+        known.add(mark)
+        mods.tell({ type: 'tooNew', instanceId, world: name })
         continue
       }
       // The game's own new worlds have no list, and that of a large one may still be on its way.
       const needed = modsOf(join(saves, name))?.mods
       if (!needed) continue
-      known.add(name)
+      known.add(mark)
       const missing = missingAmong(needed, loaded).map(mod => mod.name)
       if (missing.length === 0) continue
       log.info(`A world has arrived without mods that it needs: ${missing.length}`)

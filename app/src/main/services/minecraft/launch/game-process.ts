@@ -106,7 +106,7 @@ let suspected: NotedGame | undefined
  */
 export async function startGame(spec: LaunchSpec, check = () => {}, onStart = () => {}): Promise<GameStart> {
   await lastGameEnded()
-  const { instanceId, versionId, gameDirectory, account, instance } = spec
+  const { instanceId, versionId, gameDirectory, account, instance, version } = spec
   const captureFile = await prepareCaptureFile(gameDirectory)
   const env = await environmentFor(instanceId)
   const program = spec.javaResolution.java?.path ?? ''
@@ -133,7 +133,8 @@ export async function startGame(spec: LaunchSpec, check = () => {}, onStart = ()
   }
   const { pid = 0 } = child
   const start: GameStart = { pid, instanceId, versionId, captureFile }
-  const noted: NotedGame = { ...start, startedAt: Date.now(), folder: gameDirectory }
+  const releaseTime = version.gameReleaseTime ?? ''
+  const noted: NotedGame = { ...start, startedAt: Date.now(), folder: gameDirectory, releaseTime }
   const trouble = noteGame(noted)
   if (trouble) {
     // If this launcher were killed, the next one would start a second game in the same worlds. Nothing is open yet.

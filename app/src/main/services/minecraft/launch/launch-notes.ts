@@ -23,6 +23,8 @@ export interface NotedGame extends GameStart {
   startedAt: number
   /** Where it writes its logs. The instance may have another folder by now. */
   folder?: string
+  /** When its version was released. */
+  releaseTime?: string
   /** See `identityOf`. */
   mark?: string
 }
@@ -152,9 +154,11 @@ async function isJava(pid: number): Promise<boolean> {
 
 export function isNotedGame(value: unknown): value is NotedGame {
   if (!isPlainObject(value)) return false
-  const { pid, startedAt, instanceId, versionId, captureFile, folder = '', mark = '' } = value
-  const texts = [instanceId, versionId, captureFile, folder, mark].every(text => typeof text === 'string')
-  return texts && typeof pid === 'number' && pid > 0 && typeof startedAt === 'number'
+  const { pid, startedAt, instanceId, versionId, captureFile } = value
+  const { folder = '', releaseTime = '', mark = '' } = value
+  const texts = [instanceId, versionId, captureFile, folder, releaseTime, mark]
+  const areTexts = texts.every(text => typeof text === 'string')
+  return areTexts && typeof pid === 'number' && pid > 0 && typeof startedAt === 'number'
 }
 
 function isGameLog(value: unknown): value is GameLog {

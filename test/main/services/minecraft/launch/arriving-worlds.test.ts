@@ -1,0 +1,37 @@
+import assert from 'node:assert/strict'
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { gzipSync } from 'node:zlib'
+import * as instances from '#app/main/services/instances.js'
+import { watchArrivals } from '#app/main/services/minecraft/launch/arriving-worlds.js'
+import * as mods from '#app/main/services/mods/index.js'
+import * as nbt from '#app/main/util/nbt.js'
+import type { ModEvent } from '#app/shared/records/mods.js'
+import { until } from '../../../../until.js'
+import { startLibrary } from '../../mods/mods-folder.js'
+
+const { emptyInstance } = startLibrary()
+
+test('the player is warned of a newer world that arrives in an old game, also under the name of another', async () => {
+  const { id } = emptyInstance()
+  const world = join(instances.gamePath(id), 'saves', 'New World')
+  const save = (...data: [string, nbt.NbtTag][]) => {
+    mkdirSync(world, { recursive: true })
+    const root = nbt.compound([['Data', nbt.compound(data)]])
+    writeFileSync(join(world, 'level.dat'), gzipSync(nbt.write({ root })))
+  }
+  save()
+  const told: ModEvent[] = []
+  const stopListening = mods.on(event => event.type === 'tooNew' && told.push(event))
+  const ended = until(() => told.length > 0)
+  const startedAt = Date.now()
+  await watchArrivals({ instanceId: id, startedAt, releaseTime: '2015-12-09T00:00:00Z', ended })
+  rmSync(world, { recursive: true })
+  await sleep(20)
+  save(['Version', nbt.compound([['Name', nbt.string('26.2')]])])
+  await ended
+  stopListening()
+  assert.deepEqual(told, [{ type: 'tooNew', instanceId: id, world: 'New World' }])
+})
