@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { addSwitch } from '#app/platform/engine.js'
 import type { DesktopWindow, Inspector, Rectangle, WindowEvents } from '#app/platform/types.js'
 import * as windows from '#app/platform/windows.js'
 import { remove } from '../remove.js'
@@ -12,13 +13,16 @@ import { openHome, prepare } from './fixtures/page.js'
 
 const folder = mkdtempSync(join(tmpdir(), 'window-'))
 const events: string[] = []
-const place = { x: 200, y: 100, width: 1000, height: 700 }
+const ROUNDING = 2
+const place = { x: 201, y: 101, width: 1001, height: 701 }
 let window: DesktopWindow
 let inspector: Inspector
 
 before(async () => {
   prepare(folder)
-  window = await openHome()
+  // With it the browser rounds, so the real window is never quite as it should be.
+  addSwitch('screen-info', '{2000x1250 devicePixelRatio=1.25}')
+  window = await openHome(place)
   const names: (keyof WindowEvents)[] = ['resize', 'move', 'maximise', 'unmaximise', 'minimise', 'restore']
   for (const name of names) window.on(name, () => events.push(name))
   inspector = window.page.inspect()
@@ -34,10 +38,15 @@ async function real(): Promise<{ bounds: Rectangle; state: string }> {
   return { bounds: { x: left, y: top, width, height }, state: windowState }
 }
 
+function isNear(one: Rectangle, other: Rectangle): boolean {
+  const sides = ['x', 'y', 'width', 'height'] as const
+  return sides.every(side => Math.abs(one[side] - other[side]) <= ROUNDING)
+}
+
 async function untilReal(bounds: Rectangle, state = 'normal'): Promise<void> {
   for (let tries = 0; tries < 500; tries++) {
     const now = await real()
-    if (now.state === state && JSON.stringify(now.bounds) === JSON.stringify(bounds)) return
+    if (now.state === state && isNear(now.bounds, bounds)) return
     await sleep(20)
   }
   assert.deepEqual(await real(), { bounds, state })
@@ -97,7 +106,7 @@ test('the page’s title bar moves the window, also out of its maximised state, 
   await mouse('mousePressed', 300, 20)
   await mouse('mouseMoved', 340, 50)
   await mouse('mouseReleased', 340, 50)
-  await untilReal({ ...place, x: 240, y: 130 })
+  await untilReal({ ...place, x: place.x + 40, y: place.y + 30 })
 
   for (const count of [1, 2]) {
     await mouse('mousePressed', 300, 20, count)
@@ -133,19 +142,21 @@ test('pressing a control in the title bar doesn’t move the window', async () =
 
 test('the edges resize it, down to the smallest size', async () => {
   const edges: [at: [number, number], by: [number, number], expected: Rectangle][] = [
-    [[998, 698], [50, 30], { ...place, width: 1050, height: 730 }],
-    [[1, 300], [-40, 0], { ...place, x: 160, width: 1040 }],
-    [[500, 1], [0, 500], { ...place, y: 180, height: 620 }],
+    [[998, 698], [50, 30], { ...place, width: 1051, height: 731 }],
+    [[1, 300], [-40, 0], { ...place, x: 161, width: 1041 }],
+    [[500, 1], [0, 500], { ...place, y: 182, height: 620 }],
   ]
   for (const [[x, y], [right, down], expected] of edges) {
     // The page follows the window a moment later, and finds its edges by its own size.
-    await until(
-      async () => (await window.page.evaluate('innerWidth + innerHeight')) === place.width + place.height,
-    )
+    await until(async () => {
+      const [width, height] = Object(await window.page.evaluate('[innerWidth, innerHeight]'))
+      return isNear({ ...place, width, height }, place)
+    })
     await mouse('mousePressed', x, y)
     await mouse('mouseMoved', x + right, y + down)
     await mouse('mouseReleased', x + right, y + down)
     await untilReal(expected)
+    assert.deepEqual(window.bounds(), expected)
     window.setBounds(place)
     await untilReal(place)
   }

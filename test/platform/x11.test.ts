@@ -1,10 +1,12 @@
 import assert from 'node:assert/strict'
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process'
-import { mkdtempSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
+import { createRequire } from 'node:module'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, describe, test } from 'node:test'
 import { isDeepStrictEqual } from 'node:util'
+import { openFile, saveFile } from '#app/platform/dialogs.js'
 import { launchBrowser } from '#app/platform/engine.js'
 import { findBrowser } from '#app/platform/find-browser.js'
 import { connectX11 } from '#app/platform/x11.js'
@@ -18,6 +20,15 @@ const hasServer = spawnSync('Xvfb', ['-help']).error === undefined
 const missing = hasServer ? (findBrowser() ? false : 'no browser') : 'no Xvfb'
 const hasTool = spawnSync('xdotool', ['version']).error === undefined
 let server: ChildProcess | undefined
+
+function hasGtk(): boolean {
+  try {
+    createRequire(import.meta.url)('koffi').load('libgtk-3.so.0')
+    return true
+  } catch {
+    return false
+  }
+}
 
 /** An entry for the file from which the server and its clients read the cookie. */
 function authority(display: string): Buffer {
@@ -152,5 +163,37 @@ describe('the X server', { skip: missing && `${missing} on this machine` }, () =
     await new Promise(resolve => setTimeout(resolve, 500))
     if (hasTool) await until(() => titleNow() === 'Sign in – Microsoft')
     await until(() => isDeepStrictEqual(changes.at(-1), { x: 60, y: 40, width: 800, height: 600 }))
+  })
+
+  test('the system’s dialogs begin where they should, and replace no file without a question', {
+    skip: !(hasTool && hasGtk()) && 'nothing here shows dialogs, or presses keys in them',
+  }, async () => {
+    Object.assign(process.env, { XDG_DATA_HOME: folder, XDG_CONFIG_HOME: folder })
+    const packs = join(folder, 'my packs')
+    mkdirSync(packs)
+    writeFileSync(join(packs, 'mods.json'), '')
+    const tell = (...words: string[]) => String(spawnSync('xdotool', words).stdout).trim()
+    const windows = () => tell('search', '--onlyvisible', '--class', '.').split('\n').length
+    const press = async (title: string, ...keys: string[]) => {
+      await until(() => tell('search', '--onlyvisible', '--name', title) !== '')
+      tell('search', '--onlyvisible', '--name', title, 'windowfocus', ...keys)
+    }
+
+    const opened = openFile({ title: 'Open a pack', defaultPath: packs })
+    await press('Open a pack', 'key', 'ctrl+l', 'type', '--args', '1', 'mods.json', 'key', 'Return')
+    assert.equal(await opened, join(packs, 'mods.json'))
+
+    let answer: unknown = 'none yet'
+    const saved = saveFile({ title: 'Save the list', defaultPath: packs, defaultName: 'mods.json' })
+    void saved.then(path => {
+      answer = path
+    })
+    await press('Save the list')
+    const before = windows()
+    await press('Save the list', 'key', 'Return')
+    await until(() => answer !== 'none yet' || windows() > before)
+    assert.equal(answer, 'none yet', 'the player is asked')
+    await press('Save the list', 'key', 'Escape', 'Escape')
+    assert.equal(await saved, null)
   })
 })
