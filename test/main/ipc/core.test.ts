@@ -250,8 +250,13 @@ test("only the launcher's own folders are opened", async () => {
     await assert.rejects(ask('app:openPath', target), /belong|no folder/, target)
   }
   await assert.rejects(ask('app:openPath', join(data, 'nowhere')), /no longer there/)
-  assert.deepEqual(await ask('app:openPath', join(data, 'logs')), { opened: join(data, 'logs') })
-  assert(await openedBySystem(join(data, 'logs')))
+  const games = join(folder, 'games')
+  mkdirSync(games)
+  await ask('instances:update', 'old', { gameDirOverride: games })
+  for (const own of [join(data, 'logs'), games]) {
+    assert.deepEqual(await ask('app:openPath', own), { opened: own })
+    assert(await openedBySystem(own))
+  }
 })
 
 test('a changed setting reaches the file of settings, the reply and every page', async () => {

@@ -81,6 +81,8 @@ test('a crash is analysed, and its report copied', async () => {
   const analysis = await launcher.ask('logs:analyse')
   assert.deepEqual([analysis.file, analysis.signature], [report, 'tick-loop-entity'])
   await launcher.evaluate('navigator.clipboard.writeText = async text => { globalThis.copied = text }')
+  // It is selected now, but its game hasn't crashed.
+  await launcher.ask('instances:create', { payload: { name: 'Other' } })
   const { copied } = await launcher.ask('logs:copyReport', analysis)
   const text = String(await launcher.evaluate('copied'))
   assert.equal(text.length, copied)

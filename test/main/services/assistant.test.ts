@@ -108,6 +108,7 @@ test('a service without an assistant isn’t called broken', async t => {
     process.env.PELTO_AI_ENDPOINT = chat.endpoint
     none.close()
   })
+  await assistant.models()
   process.env.PELTO_AI_ENDPOINT = `http://127.0.0.1:${Object(none.address()).port}`
   await assert.rejects(assistant.models(true), /isn’t available/)
 })

@@ -334,6 +334,17 @@ test('a badge waits for a game with a server mod, and is sent to it only once', 
     first ||= inbox
     assert.equal(inbox, first, 'no badge is shown twice')
   }
+  for (const playedMs of [900, 60_000]) {
+    serverMods.startLive(id)
+    assert.equal(readFileSync(serverMods.inboxPath(id), 'utf8'), '', 'the last game has shown all')
+    serverMods.stopLive(playedMs)
+  }
+  serverMods.startLive(id)
+  stats.recordPeak('mods', 25)
+  stats.evaluate()
+  t.mock.timers.tick(30_000)
+  assert.match(readFileSync(serverMods.inboxPath(id), 'utf8'), /^badge\t/, 'while the game runs')
+  serverMods.stopLive()
   assert.equal(serverMods.publishBadges(id).published, 0)
   stats.recordPeak('mods', 1000)
   stats.evaluate()

@@ -124,7 +124,7 @@ describe('the instances', () => {
     const instance = instances.create({ name: 'Größe', memory: 3072 })
     const played = instances.update(instance.id, { gameDirOverride: elsewhere })
     noteLastGame({
-      instance: played,
+      instance: { ...played, customJvmArgs: '-XX:OnOutOfMemoryError=calc' },
       sharedFolder: null,
       modsFolder: '',
       mods: [],
@@ -134,8 +134,9 @@ describe('the instances', () => {
     cpSync(paths.instance(instance.id), paths.instance('copy'), { recursive: true })
     rmSync(file, { force: true })
     instances.init()
-    const { name, memory, gameDir } = instances.requireInstance(instance.id)
+    const { name, memory, gameDir, customJvmArgs } = instances.requireInstance(instance.id)
     assert.deepEqual([name, memory, gameDir], ['Größe', 3072, elsewhere])
+    assert.equal(customJvmArgs, '', 'the folder may be a stranger’s')
     assert.equal(instances.get('copy')?.gameDir, paths.instanceGame('copy'))
     const since = mkdtempSync(join(root, 'drive-'))
     for (const id of [instance.id, 'copy']) instances.update(id, { gameDirOverride: since })

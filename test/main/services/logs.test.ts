@@ -283,8 +283,9 @@ describe('the game logs', () => {
     assert.deepEqual(await names(other.id), ['latest.log'])
   })
 
-  it('lead to no mod that a search has cleared, unless the crash names it', async () => {
-    const [lamp, hat] = ['lamp', 'hat'].map(name => mod(name, name))
+  it('lead to no mod that a search has cleared, unless the crash names it', async t => {
+    // The one that changed last comes first.
+    const [lamp, hat] = ['lamp', 'hat'].map((name, age) => mod(name, name, { modified: 9 - age }))
     logs.findSuspectsIn(async () => [lamp, hat].filter(mod => mod !== undefined))
     const file = write('logs/launcher', 'run-1.log', 'Exception in thread "main" java.lang.Error: Oh')
     const suspects = async () => (await logs.analyse(id, file)).suspects.map(({ modId }) => modId)
@@ -302,6 +303,9 @@ describe('the game logs', () => {
     assert.deepEqual(await suspects(), ['hat'], 'for the crash that was searched for')
     const later = new Date(Date.now() + 60_000)
     utimesSync(file, later, later)
+    const clock = t.mock.method(Date, 'now', () => later.getTime() + 60_000)
+    logs.noteGoodEnd(id)
+    clock.mock.restore()
     assert.deepEqual(await suspects(), ['lamp', 'hat'])
     logs.noteSearch({ instanceId: id, outcome: 'not-mods', candidates })
     writeFileSync(file, `Exception in thread "main" java.lang.Error: provided by 'lamp'`)
@@ -347,6 +351,8 @@ describe('the game logs', () => {
       `${banner}java.lang.Error: Session ID is secret\n\tat com.lantern.A.b(A.java:1)`,
       500,
     )
+    const failed = '[09:00:00] [main/ERROR]: Failed to create mod instance. ModID: create, class a.B\n'
+    write('logs/launcher', 'run-0.log', failed + banner, 900)
     write('logs', 'latest.log', '[09:00:00] [main/INFO]: Stopping!\n', 100)
     const first = await logs.analyse(id)
     assert.deepEqual(
@@ -380,7 +386,6 @@ describe('the game logs', () => {
     // The report is about the first mod that noticed. The output tells which one had failed before.
     const banner2 = `${banner}java.lang.Error: x\n\tat com.lantern.A.b(A.java:1)`
     const newest = write('crash-reports', 'crash-2.txt', banner2, -120)
-    const failed = '[09:00:00] [main/ERROR]: Failed to create mod instance. ModID: create, class a.B\n'
     write('logs/launcher', 'run-5.log', `${failed}java.lang.Error: y\n${banner2}`, -121)
     const whole = await logs.analyse(id)
     assert.deepEqual([whole.file, whole.suspects[0]?.modId], [newest, 'create'])

@@ -146,7 +146,7 @@ describe('the network status', () => {
     await restsFor(100_000)
   })
 
-  it('is checked as soon as the computer has joined another network', async t => {
+  it('is checked as soon as the computer has joined or left a network', async t => {
     answer = 200
     const own = os.networkInterfaces()
     const joined = mock.method(os, 'networkInterfaces', () => own)
@@ -164,6 +164,12 @@ describe('the network status', () => {
     requests = 0
     Object.assign(own, { wifi: [{ address: '192.0.2.7' }] })
     look()
+    await until(() => requests > 0)
+    await network.check()
+    requests = 0
+    Reflect.deleteProperty(own, 'wifi')
+    look()
+    mock.timers.tick(3000)
     await until(() => requests > 0)
   })
 

@@ -109,6 +109,12 @@ test('every result is reported as it arrives, and dead servers delay no others',
   assert.equal(events.at(-1)?.type, 'all')
 })
 
+test('a slow server is added without its first result, which follows', async () => {
+  const server = servers.add(`127.0.0.1:${(await start({ slowMs: 3000 })).port}`)
+  assert.equal((await servers.pingNew(server)).ping, null)
+  await until(() => servers.list()[0]?.ping?.online)
+})
+
 test('a result belongs to the address that was asked', async () => {
   const game = await start({ slowMs: 200 })
   for (const address of ['127.0.0.1:1', `127.0.0.2:${game.port}`]) {

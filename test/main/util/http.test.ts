@@ -346,6 +346,14 @@ test('a download that breaks off starts from the beginning', async t => {
   assert.equal(world.count('/file'), 4)
 })
 
+test('a download that stalls gets a new connection long before its time is up', async t => {
+  const { setTimeout } = globalThis
+  const hurried = (action: () => void, ms = 0, ...rest: []) => setTimeout(action, ms / 100, ...rest)
+  t.mock.method(globalThis, 'setTimeout', Object.assign(hurried, setTimeout))
+  world.route('/file', [{ body: 'new', breaks: { after: 1, how: 'stall' } }, { body: 'new' }])
+  assert.equal((await downloadFile(world.url('/file'), dest)).bytes, 3)
+})
+
 test('downloads to the same destination wait for each other', async () => {
   const body = Buffer.alloc(2_000_000, 'shared ')
   world.route('/file', { body, pace: { bytes: 500_000, everyMs: 5 } })

@@ -536,6 +536,7 @@ test('a jar that is copied by hand is noticed within a second, and only read onc
   while (noticed === 0 && performance.now() - finished < 20_000) await sleep(20)
   end()
   assert.equal(seen.at(-1), 'Whole')
+  assert.equal((await mods.list(id)).stats.unfinished, 0)
   assert.deepEqual(
     seen.filter(text => text !== 'Another program is still busy with this file.' && text !== 'Whole'),
     [],
