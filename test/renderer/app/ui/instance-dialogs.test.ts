@@ -96,6 +96,30 @@ test('a new instance gets the version of the worlds that it takes over, unless t
   assert.equal(await versionFor('Talvi', ''), '1.21.4')
 })
 
+test('a new instance gets the version of the worlds that it shares, and the player reads that there is no way back', async () => {
+  await page.run(
+    async list => {
+      const { store } = await import('#app/renderer/js/app/state.js')
+      const { partly } = await import('../../../partly.js')
+      store.patch(partly({ instances: { list }, settings: { minecraft: { useInstanceGameDir: false } } }))
+    },
+    [
+      { ...INSTANCE, version: '26.2', lastPlayed: 1 },
+      { ...INSTANCE, id: 'second', version: '1.21.4', lastPlayed: 2 },
+    ],
+  )
+  await answer({ 'versions:manifest': listing('26.2', '1.21.4') })
+  await open('instanceCreator')
+  const chosen = () => texts('.modal .select__value')
+  assert.deepEqual(await chosen(), ['1.21.4'])
+  assert.match(String(await texts('.modal__body')), /newer version can’t go back/)
+  await page.point('.modal .select--trigger', 'click')
+  await page.clickButton('26.2')
+  await type('.modal input', 'New things')
+  await sleep(60)
+  assert.deepEqual(await chosen(), ['26.2'])
+})
+
 test('a late reply never replaces a newer list of versions, or disturbs the player', async () => {
   await answer({ 'versions:manifest': listing('1.21.4', '1.20') }, ['versions:manifest'])
   await open('versionPicker')

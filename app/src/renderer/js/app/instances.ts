@@ -7,6 +7,8 @@ import type { PageId, PageParams } from './context.js'
 import { go } from './router.js'
 import { attempt, getApi, settings, store } from './state.js'
 
+/** The game itself only warns of the way back, when it is too late. */
+export const NO_WAY_BACK = 'A world that you open in a newer version can’t go back to an older one.'
 const LIST = new Intl.ListFormat('en-GB')
 /** In MB, for computers that haven't reported their memory. */
 const USUAL_MEMORY = 8192

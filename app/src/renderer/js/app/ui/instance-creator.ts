@@ -3,8 +3,8 @@ import { confirmOnEnter } from '../../core/confirm-on-enter.js'
 import { esc, formatCount } from '../../core/dom.js'
 import * as modal from '../../core/modal.js'
 import * as toast from '../../core/toast.js'
-import { namesOf, ownThings } from '../instances.js'
-import { patch, store } from '../state.js'
+import { NO_WAY_BACK, namesOf, ownThings } from '../instances.js'
+import { patch, settings, store } from '../state.js'
 import { context } from './current.js'
 
 const OFFERED = 40
@@ -33,8 +33,13 @@ async function create(): Promise<void> {
   const choices: { value: string; label: string }[] = []
   let version = ''
   let newest = ''
-  /** In which a removed instance of this name was played. A newer one would convert its worlds for good. */
-  let earlier = ''
+  // Those with a folder of their own choice don't share it.
+  const others = store.state.instances.list.filter(({ gameDirOverride }) => !gameDirOverride)
+  const isShared = settings('minecraft.useInstanceGameDir') === false
+  const [latest] = isShared ? others.toSorted((one, other) => other.lastPlayed - one.lastPlayed) : []
+  const sharedVersion = latest?.version ?? ''
+  /** In which the worlds that it takes over or shares were played. A newer one would convert them for good. */
+  let earlier = sharedVersion
   /** The name for which the player sees what it takes over. */
   let lookedUp = ''
 
@@ -84,22 +89,21 @@ async function create(): Promise<void> {
     if (wanted !== name.value) return
     lookedUp = wanted
     leftover.hidden = !found
-    const wasEarlier = earlier !== '' && version === earlier
-    earlier = found?.version ?? ''
-    if (earlier || wasEarlier) version = earlier || newest
+    const before = earlier
+    earlier = found?.version ?? sharedVersion
+    // The player may have chosen another one.
+    if (earlier !== before && (earlier || version === before)) version = earlier || newest
     showVersion()
     if (!found) return
     const worlds = formatCount(found.worlds, 'world')
     const played = earlier && ` It was last played in ${earlier}.`
     leftover.textContent = `A removed instance has left the folder ${found.folder}, with ${worlds} in it. The new one takes it over.${played}`
   }
-  // Those with a folder of their own choice don't share it.
-  const sharers = namesOf(store.state.instances.list.filter(({ gameDirOverride }) => !gameDirOverride))
   const created = await modal.open({
     name: 'new-instance',
     title: 'New instance',
     icon: 'cube',
-    message: esc(`It gets ${ownThings(sharers || undefined)}.`),
+    message: esc(`It gets ${ownThings(namesOf(others) || undefined)}.${isShared ? ` ${NO_WAY_BACK}` : ''}`),
     confirmLabel: 'Create',
     body: confirmOnEnter(
       el('div', { class: 'grid' }, [

@@ -15,6 +15,7 @@ import { isCancelled } from '../../core/ipc.js'
 import * as modal from '../../core/modal.js'
 import * as toast from '../../core/toast.js'
 import { announceDownload } from '../download-toast.js'
+import { NO_WAY_BACK } from '../instances.js'
 import { currentId } from '../router.js'
 import { play, playInstance, refresh } from '../state.js'
 import { context } from './current.js'
@@ -117,11 +118,7 @@ function catalogue(instance: InstanceView) {
   /** Why the latest request failed. */
   let trouble = ''
 
-  // The game itself only warns of the way back, when it is too late.
-  const noWayBack = el('p', {
-    class: 'note',
-    text: 'A world that you open in a newer version can’t go back to an older one.',
-  })
+  const noWayBack = el('p', { class: 'note', text: NO_WAY_BACK })
   const status = el('div', { class: 'versions__status' })
   const reload = iconButton('refresh', { tip: 'Refresh the list', onClick: () => load(true) })
   reload.dataset.act = 'refresh'
