@@ -79,6 +79,12 @@ test('a mod is known to add something to worlds, also by the jars inside it', as
     ['enchantment', { 'data/pines/enchantment/roots.json': '{}' }, true],
     ['only a creature', names('entity.pines.owl'), true],
     ['taller worlds', { 'data/minecraft/dimension_type/overworld.json': '{}' }, true],
+    ['landscape in a pack', { 'resourcepacks/hills/data/hills/worldgen/biome/hill.json': '{}' }, true],
+    [
+      'things of players',
+      { 'fabric.mod.json': '{"name":"things of players","custom":{"cardinal-components":["a:bag"]}}' },
+      true,
+    ],
     ['inside', inside(block), true],
     ['creature inside', inside(names('entity.pines.owl')), true],
     ['map with names of others', names('key.pines.open', 'entity.owls.owl'), false],

@@ -7,7 +7,8 @@ import type { ZipArchive } from '../../util/zip.js'
  */
 const CONTENT = [
   /^assets\/(?!minecraft\/)[^/]+\/(blockstates|items|models\/item)\/./,
-  /^data\/[^/]+\/(worldgen|dimension|dimension_type)\/./,
+  // Some keep their landscapes in a data pack inside the jar.
+  /^(resourcepacks\/[^/]+\/)?data\/[^/]+\/(worldgen|dimension|dimension_type)\/./,
   /^data\/(?!minecraft\/)[^/]+\/(enchantment|banner_pattern|instrument|jukebox_song|painting_variant|trim_material|trim_pattern)\/./,
   // Both give players more places for items, which are empty after a game without them.
   /^data\/(trinkets\/slots|accessories\/slot)\/./,
@@ -15,12 +16,16 @@ const CONTENT = [
 const NAMES = /^assets\/([^/]+)\/lang\/en_us\.json$/
 /** Creatures have no files of their own, only names. One of them can hold all things of a player who has died. */
 const NAMED_KINDS = ['entity', 'block', 'item', 'enchantment']
-const MAX_NAMES_BYTES = 4 * 1024 * 1024
+const DESCRIPTION = 'fabric.mod.json'
+/** With this library, mods store more about players and places in their worlds, such as a backpack. */
+const COMPONENTS = '"cardinal-components"'
+const MAX_TEXT_BYTES = 4 * 1024 * 1024
 
 export function addsContent(archive: ZipArchive): boolean {
   const files = archive.fileNames()
   return (
     files.some(name => CONTENT.some(pattern => pattern.test(name))) ||
+    textOf(archive, DESCRIPTION).includes(COMPONENTS) ||
     files.some(name => namesContent(archive, name))
   )
 }
@@ -29,10 +34,14 @@ export function addsContent(archive: ZipArchive): boolean {
 function namesContent(archive: ZipArchive, file: string): boolean {
   const owner = NAMES.exec(file)?.[1]
   if (owner === undefined || owner === 'minecraft') return false
+  const names = textOf(archive, file)
+  return NAMED_KINDS.some(kind => names.includes(`"${kind}.${owner}.`))
+}
+
+function textOf(archive: ZipArchive, file: string): string {
   try {
-    const names = archive.read(file, MAX_NAMES_BYTES).toString('utf8')
-    return NAMED_KINDS.some(kind => names.includes(`"${kind}.${owner}.`))
+    return archive.read(file, MAX_TEXT_BYTES).toString('utf8')
   } catch {
-    return false
+    return ''
   }
 }

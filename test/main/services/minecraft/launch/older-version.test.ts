@@ -6,6 +6,7 @@ import { noteLastGame } from '#app/main/services/instance-recovery.js'
 import * as instances from '#app/main/services/instances.js'
 import { neededMods } from '#app/main/services/minecraft/launch/last-mods.js'
 import { refuseMissingMods } from '#app/main/services/minecraft/launch/refusals.js'
+import { jar } from '../../../../world/jar.js'
 import { fabricMod, startLibrary } from '../../mods/mods-folder.js'
 
 const { emptyInstance } = startLibrary()
@@ -17,6 +18,7 @@ function modded() {
   mkdirSync(world, { recursive: true })
   writeFileSync(join(world, 'level.dat'), 'Home')
   return {
+    dir,
     add(mod: string, version: string, depends = {}) {
       const content = { [`assets/${mod}/blockstates/part.json`]: '{}' }
       writeFileSync(join(dir, `${mod}-${version}.jar`), fabricMod(mod, { version, depends }, content))
@@ -52,4 +54,13 @@ test('no world loses a newer mod unasked because the loader takes an older versi
   await next.play()
   // The newer one has never been in a game.
   await next.play()
+})
+
+test('a jar that is no mod any more isn’t taken for the one that worlds need', async () => {
+  const { dir, add, play } = modded()
+  add('boats', '2')
+  await play()
+  // The player has packed the folder, not what is in it.
+  writeFileSync(join(dir, 'boats-2.jar'), jar({ 'boats/fabric.mod.json': '{"id":"boats"}' }))
+  await assert.rejects(play, { message: /are gone or were never in .*: boats\./ })
 })

@@ -164,9 +164,9 @@ function isLoaded({ enabled, fileName }: ListedMod): boolean {
   return enabled && fileName.endsWith('.jar')
 }
 
-/** Whether this file has become another mod, although it may have kept its name. */
+/** Whether this file has become another mod, or none, although it may have kept its name. */
 function isAnother({ enabled, modId }: ListedMod, id: string): boolean {
-  return enabled && Boolean(modId && id) && modId !== id
+  return enabled && id !== '' && modId !== undefined && modId !== id
 }
 
 function isOlder(mod: ListedMod, version: string): boolean {
