@@ -102,6 +102,10 @@ test('instances are created, changed, selected and removed, and the page always 
   assert.equal((await ask('instances:remove', instance.id)).instance.id, first)
   assert(existsSync(files), 'the files stay unless the player wants them gone')
   await assert.rejects(ask('instances:remove', first, true), /only instance/)
+  const added = join(launcher.dataDir, 'instances', String(first), 'game', 'mods', 'boats.jar')
+  writeFileSync(added, 'a mod')
+  await until(() => launcher.told('event:toast').some(({ message }) => message === '1 mod in First.'))
+  rmSync(added)
   await assert.rejects(ask('instances:select', instance.id))
 })
 
@@ -189,6 +193,7 @@ test('an install can be cancelled, then done, then checked', async () => {
   const joined = ask('versions:install', {})
   const launched = assert.rejects(ask('play:launch', { demo: true }), { code: 'E_CANCELLED' })
   await sleep(1000)
+  await assert.rejects(ask('versions:install', { recheck: true }), /being started/)
   assert.equal((await ask('versions:cancel', 'install_other')).cancelled, false)
   assert.equal((await ask('versions:cancel', jobId)).cancelled, true)
   assert.equal((await ask('versions:cancel', jobId)).cancelled, false)

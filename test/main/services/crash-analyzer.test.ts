@@ -1,15 +1,34 @@
 import assert from 'node:assert/strict'
+import { join } from 'node:path'
 import { describe, it } from 'node:test'
-import {
-  analyse,
-  CRASH_BANNER,
-  RULES,
-  type Setup,
-  toShareText,
-} from '#app/main/services/crash-analyzer/index.js'
+import * as crashAnalyzer from '#app/main/services/crash-analyzer/index.js'
+import { CRASH_BANNER, RULES, type Setup, toShareText } from '#app/main/services/crash-analyzer/index.js'
+import type { CrashAnalysis } from '#app/shared/records/crash.js'
+import { compareWithRecord } from '../../recorded.js'
 import { crashReport, gameLog, line, MODS, mod, trace } from './crash-analyzer/game-logs.js'
 
 const NPE = 'java.lang.NullPointerException: Cannot invoke "Object.toString()"'
+const EXPLANATIONS = join(import.meta.dirname, '../../../main/services/crash-analyzer/explanations.txt')
+
+/** What players read about the crashes of these tests: all advice once, and then what is special about each. */
+const advice = new Set<string>()
+const crashes = new Set<string>()
+
+function analyse(...crash: Parameters<typeof crashAnalyzer.analyse>): CrashAnalysis {
+  const analysis = crashAnalyzer.analyse(...crash)
+  const { title, cause, confidence, fixes, suspects, evidence, alsoMatched = [] } = analysis
+  const steps = fixes.map(({ label, detail, ...place }) =>
+    [label, detail, ...Object.values(place)].join(' | '),
+  )
+  advice.add([title, `${cause} (${confidence})`, ...steps].join('\n  '))
+  const found = [
+    evidence.map(({ value }) => value.slice(0, 80)).join(' · ') || '…',
+    [title, ...alsoMatched.map(other => other.title)].join(', or: '),
+    ...suspects.map(({ name, score, why }) => `${name} (${score}): ${why}`),
+  ]
+  crashes.add(found.join('\n  '))
+  return analysis
+}
 
 describe('the crash analyser', () => {
   it('names the mod that an expert would name, or none', () => {
@@ -1053,6 +1072,10 @@ ${line('INFO', 'Stopping!')}`),
       assert.deepEqual([empty, signature], [true, null])
     }
     assert.ok(toShareText(analyse('')).endsWith(`${analyse('').cause}\n`))
+  })
+
+  it('explains all of these crashes as written', () => {
+    compareWithRecord(EXPLANATIONS, `${[...advice, ...crashes].join('\n\n')}\n`)
   })
 
   it('stays fast if the log is full of the words that it looks for', () => {

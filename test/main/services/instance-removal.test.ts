@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
+import { halfDeleted } from '#app/main/services/instance-removal.js'
 import * as instances from '#app/main/services/instances.js'
 import { paths } from '#app/main/services/paths.js'
 import * as settings from '#app/main/services/settings.js'
@@ -24,4 +25,5 @@ test('what a failed deletion has left isn’t deleted if the list of instances i
   instances.init()
   assert.ok(existsSync(join(paths.instanceGame('castle'), 'saves', 'Home', 'level.dat')))
   assert.equal(instances.get('castle')?.name, 'Castle')
+  assert.deepEqual(halfDeleted, ['castle'], 'the player is told')
 })

@@ -48,7 +48,8 @@ test('a broken file is reported, and the others are downloaded', async () => {
   world.route(`${FILES}/gone`, { status: 404 })
   const gone = { url: `${FILES}/gone`, dest: join(folder, 'gone'), group: 'extra', optional: true }
   const damaged = { ...offer('damaged'), sha1: sha1Of(Buffer.from('something else')) }
-  const good = offer('good')
+  // It arrives in several pieces.
+  const good = offer('good', 'good'.repeat(250_000))
   const reports: DownloadProgress[] = []
   const downloads = new Downloader({ concurrency: 1, onProgress: progress => reports.push(progress) })
   const summary = await downloads.addAll([gone, damaged, good, { ...good, url: `${FILES}/again` }]).run()
@@ -66,6 +67,7 @@ test('a broken file is reported, and the others are downloaded', async () => {
   const last = reports.at(-1)
   assert.deepEqual(last?.files, { completed: 1, total: 3 })
   assert.deepEqual([last?.failed, last?.done, last?.bytes.total], [2, false, damaged.size + good.size])
+  assert.equal(summary.bytes, damaged.size + good.size)
   const average = summary.bytes / ((summary.elapsedMs + 1) / 1000)
   assert.ok((last?.speed ?? 0) + 1 >= average, `${last?.speed} of ${average} bytes per second`)
   assert.deepEqual(

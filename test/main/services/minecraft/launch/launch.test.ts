@@ -404,17 +404,28 @@ describe('Play', () => {
     }
     save('Home')
     writeFileSync(join(game, 'mods', 'boats.jar'), boatsOf('2'))
+    const carts = { 'fabric.mod.json': '{"schemaVersion":1,"id":"carts","name":"Carts"}' }
+    writeFileSync(
+      join(game, 'mods', 'carts.jar'),
+      jar({ ...carts, 'assets/carts/blockstates/rail.json': '{}' }),
+    )
     await play()
     // As after a search for a broken mod, or an advice about a crash.
     await mods.setEnabled(id, 'boats.jar', false)
     await assert.rejects(play(), { code: 'E_WORLDS', message: /now they’re off: Boats\./ })
     await play(true, () => save('Made without boats'))
     await play()
+    await mods.setEnabled(id, 'carts.jar', false)
+    await assert.rejects(play(), { code: 'E_WORLDS', message: /Carts/ })
+    await mods.setEnabled(id, 'carts.jar', true)
     for (const name of ['map.jar', 'lamp.jar']) writeFileSync(join(game, 'mods', name), jar({}))
+    const noted = () => readFileSync(join(paths.instance(id), 'last-game.json'), 'utf8')
+    const lastGame = noted()
     await modBisect.start(id)
     await launch.launch({ instanceId: id, searchRound: true })
     await stop()
     modBisect.cancel()
+    assert.equal(noted(), lastGame, 'a round of a search is no game with all mods')
     await play()
     save('From a friend')
     await assert.rejects(play(), { code: 'E_WORLDS', message: /Boats/ })

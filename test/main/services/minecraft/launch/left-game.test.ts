@@ -18,7 +18,7 @@ import * as serverMods from '#app/main/services/brand-mods/index.js'
 import * as instances from '#app/main/services/instances.js'
 import { lastGameEnded, startGame } from '#app/main/services/minecraft/launch/game-process.js'
 import * as launch from '#app/main/services/minecraft/launch/launch.js'
-import { notedGame } from '#app/main/services/minecraft/launch/launch-notes.js'
+import { forgetGame, notedGame } from '#app/main/services/minecraft/launch/launch-notes.js'
 import { paths } from '#app/main/services/paths.js'
 import * as settings from '#app/main/services/settings.js'
 import * as stats from '#app/main/services/stats/index.js'
@@ -79,6 +79,8 @@ test('a game goes on without its launcher, and the next one finds it and cleans 
   launch.noteCrash(earlier)
   assert.deepEqual(await launch.untoldCrash(), earlier, 'as long as no page has shown it')
   launch.noteCrash(undefined)
+  // The game before it can take longer to clean up after.
+  forgetGame(process.pid)
   assert.equal(notedGame()?.instanceId, id)
 
   mkdirSync(join(gameDir, 'logs'), { recursive: true })

@@ -11,9 +11,12 @@ const folder = mkdtempSync(join(tmpdir(), 'pelto-saving-'))
 after(() => remove(folder))
 
 test('a game may pause while it saves the world that it has open, but not if it has none', async () => {
-  const world = join(folder, 'saves', 'Home')
-  mkdirSync(world, { recursive: true })
-  for (const name of ['level.dat', 'session.lock']) writeFileSync(join(world, name), '')
+  const [world = '', old = ''] = ['Home', 'Old'].map(name => join(folder, 'saves', name))
+  for (const place of [world, old]) {
+    mkdirSync(place, { recursive: true })
+    for (const name of ['level.dat', 'session.lock']) writeFileSync(join(place, name), '')
+  }
+  utimesSync(join(old, 'session.lock'), 0, 0)
   const startedAt = Date.now() - 60_000
   const isSaved = () => Promise.race([untilSaved(folder, startedAt).then(() => true), sleep(5000, false)])
   assert.equal(await isSaved(), false, 'a slow disk takes seconds')

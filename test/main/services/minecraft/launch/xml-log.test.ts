@@ -2,6 +2,9 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { XmlLog } from '#app/main/services/minecraft/launch/xml-log.js'
 
+// The game logs in the player's own time.
+process.env.TZ = 'Asia/Kolkata'
+
 test('entries of an old game, and the errors in them, look as they do in its own log', () => {
   const time = new Date(2026, 11, 31, 9, 5, 7)
   const printed = `<log4j:Event logger="a.B" timestamp="${time.getTime()}" level="ERROR" thread="main">
