@@ -2,6 +2,7 @@
 export const START = Date.parse('2026-06-19T18:00:00+03:00')
 
 const DAY_MS = 86_400_000
+const READABLE_DAYS = 33
 /** Members whose values differ from computer to computer. */
 const OF_THE_COMPUTER = [
   'arch',
@@ -25,7 +26,8 @@ const RANDOM =
   /\b[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}\b|\b(?:[0-9a-f]{12}|[0-9a-f]{32,})\b|(?<![\w-])[\w-]{27}(?![\w-])/g
 const LINK_CODE = /^[0-9a-z]{12}$/
 const SEALED = /\bsealed!\S+/g
-const TIME = /\b1[78]\d{11}\b/g
+/** Those of files may have fractions. */
+const TIME = /\b1[78]\d{11}(?:\.\d+)?\b/g
 
 /** Replaces everything that is different in each run, and on each computer, by a readable name. */
 export class Names {
@@ -111,8 +113,7 @@ export class Names {
 
 /** Times are only readable as a date. Those of the computer's real clock come from files that the story wrote. */
 function timeOf(value: number): unknown {
-  if (Math.abs(value - START) < 30 * DAY_MS) {
-    return `<${new Date(value).toISOString().slice(5, 16).replace('T', ' ')}>`
-  }
-  return value > performance.timeOrigin - 1000 && value <= Date.now() + 1000 ? '<time of a file>' : value
+  if (value > performance.timeOrigin - 1000 && value <= Date.now() + 1000) return '<time of a file>'
+  if (Math.abs(value - START) > READABLE_DAYS * DAY_MS) return value
+  return `<${new Date(value).toISOString().slice(5, 16).replace('T', ' ')}>`
 }

@@ -71,6 +71,8 @@ export interface World {
   url(address: string): string
   /** Sets or replaces the reply. A path that ends in `*` matches all paths with that beginning. */
   route(address: string, answer: Route): void
+  /** Gives this reply to every request for an address, until it is called without one. */
+  interrupt(address: string, answer?: Answer): void
   /** Signs the certificates for all outside names. It is trusted, unless `startWorld` was told otherwise. */
   readonly authority: Authority
   /** Adds a line in front of the outside names, which can delay, break and hang. */
@@ -88,6 +90,7 @@ const REQUESTS_PER_CONNECTION = 100
 /** With `staysConnected`, the servers never close an unused connection. */
 export async function startWorld({ isTrusted = true, staysConnected = false } = {}): Promise<World> {
   const routes = new Map<string, Responder>()
+  const interruptions = new Map<string, Answer>()
   const requests: WorldRequest[] = []
   /** Outside names with their ports. */
   const hosts = new Set<string>()
@@ -102,7 +105,9 @@ export async function startWorld({ isTrusted = true, staysConnected = false } = 
       const request = await readRequest(incoming)
       requests.push(request)
       const respond = findRoute(routes, request.path)
-      await send(response, request, respond ? await respond(request) : { status: 404, body: 'Not here' })
+      const interruption = interruptions.get(request.path)
+      const usual = () => respond?.(request) ?? { status: 404, body: 'Not here' }
+      await send(response, request, interruption ?? (await usual()))
     } catch (error) {
       if (response.headersSent || response.destroyed) response.destroy()
       else response.writeHead(500).end(String(error))
@@ -155,6 +160,10 @@ export async function startWorld({ isTrusted = true, staysConnected = false } = 
       if (hosts.has(host)) return
       hosts.add(host)
       publish()
+    },
+    interrupt(address, answer) {
+      if (answer) interruptions.set(localPath(address), answer)
+      else interruptions.delete(localPath(address))
     },
     async addLine() {
       line = await Line.to(securePort)

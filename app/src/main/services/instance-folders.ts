@@ -67,9 +67,11 @@ export function placeOf(game: string): string {
   return place
 }
 
-/** Looks into all folders soon, and calls `onNews` if anything has changed since the last look. */
+/** Looks into all folders soon, and calls `onNews` if anything has changed since the list was made. */
 export function lookSoon(all: () => readonly Folders[], onNews: () => void): void {
   if (timer || looking) return
+  // Whoever needs a single instance looks into its folder, too, but tells no page.
+  const shown = new Map(all().map(folders => [keyOf(folders), lastSeen(folders).modCount]))
   timer = setTimeout(
     async () => {
       timer = undefined
@@ -77,9 +79,10 @@ export function lookSoon(all: () => readonly Folders[], onNews: () => void): voi
       let news = false
       await mapLimit(all(), FOLDERS_AT_ONCE, async folders => {
         const before = lastSeen(folders)
+        const countBefore = shown.get(keyOf(folders)) ?? before.modCount
         const now = await scanFolder(folders)
         const hasMoved = await findPlace(dirname(folders.mods))
-        news ||= hasMoved || before.exists !== now.exists || before.modCount !== now.modCount
+        news ||= hasMoved || before.exists !== now.exists || countBefore !== now.modCount
       })
       looking = false
       lookedAt = Date.now()

@@ -181,11 +181,12 @@ export async function workIn<T>(id: string, work: () => Promise<T>): Promise<T> 
 
 export function list(): InstanceView[] {
   const { selected: chosen } = opened().data
-  folders.lookSoon(() => records().map(foldersOf), listeners.emit)
   const players = playersByFolder()
-  return records().map(record =>
+  const views = records().map(record =>
     view(record, record.id === chosen ? folders.lookInto : folders.lastSeen, players),
   )
+  folders.lookSoon(() => records().map(foldersOf), listeners.emit)
+  return views
 }
 
 /** Takes no time, unlike the list itself. */
