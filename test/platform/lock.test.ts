@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { spawnSync } from 'node:child_process'
+import { spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
@@ -13,6 +13,7 @@ import { ANSWERS } from '#app/platform/holder-answers.js'
 import { requestLock } from '#app/platform/lock.js'
 import { identityOf } from '#app/platform/processes.js'
 import { remove } from '../remove.js'
+import { until } from '../until.js'
 
 test('a launcher that can’t be told about a second start keeps its lock', t => {
   const folder = mkdtempSync(join(tmpdir(), 'lock-'))
@@ -79,6 +80,27 @@ test('a launcher that hangs isn’t taken for one that comes to the front', asyn
   // While this process waits, it can't answer.
   const { status } = spawnSync(process.execPath, [program, socket, '100', '2000'])
   assert.equal(status, ANSWERS.unreachable)
+})
+
+test('a launcher that is only starting learns of a second click, too', async t => {
+  const name = `pelto-starts-${process.pid}`
+  const socket = process.platform === 'win32' ? `\\\\.\\pipe\\${name}` : join(tmpdir(), name)
+  const program = fileURLToPath(import.meta.resolve('#app/platform/tell-holder.js'))
+  // With it, the program says when it has tried in vain.
+  const env = { ...process.env, NODE_DEBUG: 'net' }
+  const teller = spawn(process.execPath, [program, socket, '60000', '60000'], {
+    env,
+    stdio: ['ignore', 'ignore', 'pipe'],
+  })
+  const ended = once(teller, 'exit')
+  let said = ''
+  teller.stderr.on('data', text => {
+    said += text
+  })
+  await until(() => said.includes('destroy'))
+  const server = createServer(client => client.end()).listen(socket)
+  t.after(() => server.close())
+  assert.deepEqual(await ended, [ANSWERS.told, null])
 })
 
 /** What Windows answers whenever this process allows others to come to the front. */

@@ -21,6 +21,15 @@ test('what a page hasn’t received when it closes goes to the next one, but for
   )
   await setImmediate()
   assert.deepEqual(received, ['under way', 'waiting'])
+
+  // Another page should have replaced this one, but couldn't be loaded.
+  outbox.hold()
+  outbox.push('event', 'held back')
+  await setImmediate()
+  outbox.release()
+  outbox.push('event', 'later')
+  await setImmediate()
+  assert.deepEqual(received, ['under way', 'waiting', 'held back', 'later'])
 })
 
 test('a message that is so long that the browser would hang is refused', () => {

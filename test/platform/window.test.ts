@@ -164,11 +164,13 @@ test('the edges resize it, down to the smallest size', async () => {
 
 test('a window counts as closed immediately, and emits an event once it really is', async () => {
   const closed = new Promise<void>(resolve => window.on('closed', resolve))
+  const unanswered = assert.rejects(window.page.evaluate('new Promise(() => {})'))
   window.close()
   assert.equal(window.isDestroyed(), true)
   assert.deepEqual(windows.all(), [])
   window.maximise()
   window.page.send('event', 1)
   await closed
+  await unanswered
   await assert.rejects(window.page.evaluate('1'))
 })
