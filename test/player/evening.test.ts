@@ -66,6 +66,7 @@ test('the services get nothing that the player hasn’t agreed to', async () => 
     dataDir: join(home, 'PeltoLauncher'),
     settings: {
       general: { wizardCompleted: true },
+      minecraft: { closeLauncherOnLaunch: true },
       // Whoever has just pressed Play is told all the same why no game opens.
       notifications: { doNotDisturb: true },
       advanced: { discordClientId: DISCORD_APP },
@@ -114,8 +115,10 @@ test('the services get nothing that the player hasn’t agreed to', async () => 
   order(game, ...lines.map((line): Order => `out ${line}`), 'exit 1')
   // Until the page knows the account, Play offers the demo.
   await launcher.reads('.play__sub', 'MC 26.2', LIMIT_MS)
+  await launcher.evaluate('globalThis.before = true')
   await launcher.click(PLAY)
   await launcher.reads('.toast', 'The game has crashed', LIMIT_MS)
+  assert.equal(await launcher.evaluate('globalThis.before'), undefined, 'the window was closed for the game')
   await launcher.clickButton('What to try')
   await launcher.waitFor(`document.querySelector('.modal:not([data-leaving]) .modal__foot')`)
   await launcher.evaluate(
@@ -148,7 +151,11 @@ test('the services get nothing that the player hasn’t agreed to', async () => 
       `the search had ${sent} to look through`,
     )
   }
-  assert(discord.activities.some(activity => activity?.state === 'On Our evenings'))
+  for (const seen of ['On Our evenings', 'Reading the log'])
+    assert(
+      discord.activities.some(activity => [activity?.state, activity?.details].includes(seen)),
+      seen,
+    )
 })
 
 test('what happens while the window is closed is told once there is one again', async () => {
@@ -178,6 +185,7 @@ test('what happens while the window is closed is told once there is one again', 
   assert(!JSON.stringify(discord.activities).includes(SERVER))
   await launcher.click('[aria-label="Close"]')
   await until(() => readFileSync(join(dataDir, 'launches.json'), 'utf8').includes('crash'))
+  await until(() => discord.activities.at(-1) === null)
   await launcher.stop()
   launcher = await startLauncher(options)
   await launcher.reads('.toast', 'The game has crashed', LIMIT_MS)

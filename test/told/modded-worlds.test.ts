@@ -201,5 +201,27 @@ test('worlds with mods are played as written', LINUX, async () => {
   await story.stored()
   await story.restart()
   await story.ask('stats:reset')
+
+  await story.ask('instances:create', { name: 'Rafts', version: '26.2' })
+  await story.ask('mods:installProject', 'OOOO', null, 'pelto-smp')
+  await story.ask('mods:install', {
+    paths: ['Oars', 'Rafts', 'Fabric-API'].map(name => {
+      return put(`${name.toLowerCase()}-1.0.jar`, fabricMod(name, '1.0'))
+    }),
+  })
+  await story.ask('settings:patch', {
+    java: { javaPath: join(folder, 'gone', 'java') },
+    general: { discordRichPresence: false, startPage: 'servers' },
+  })
+  await story.ask('play:launch', {})
+  await story.ask('play:kill')
+  await story.ask('mods:bisectStart')
+  await story.pass(10)
+  await story.restart()
+  const round = await story.ask('play:launch', { searchRound: true })
+  await story.sees('The game crashes without any mod', () => {
+    if (round) process.kill(round.pid, 'SIGABRT')
+    return until(() => launcher.told('event:gameState').at(-1)?.state === 'stopped')
+  })
   await story.end()
 })

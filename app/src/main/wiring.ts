@@ -156,11 +156,13 @@ function tellCrash(crash: GameLog | GameStoppedEvent): void {
 }
 
 /** Tells the search for a broken mod how the game ended, so that the player needn't. */
-function continueSearch({ crashed, code }: GameStoppedEvent): void {
+function continueSearch({ instanceId, crashed, code }: GameStoppedEvent): void {
   // If a game was stopped, perhaps because it hung, only the player can say how it went.
   const isKnown = crashed || code === 0
   try {
     modBisect.report(isKnown ? crashed : undefined)
+    // Pages show how many mods are on now, even if nobody watches their folder.
+    void mods.list(instanceId)
   } catch (error) {
     log.warn(`The search for a broken mod could not continue: ${messageOf(error)}`)
   }

@@ -205,6 +205,10 @@ describe('the choice of a Java', { skip: SCRIPTS }, () => {
     assert.equal(await java.detect(), found)
     assert.notEqual(await java.detect(true), found)
     assert.deepEqual(found.map(({ major }) => major).slice(0, 3), [99, 97, 95])
+    const outdated = java.detect(true)
+    java.invalidate()
+    await outdated
+    assert.notEqual(await java.detect(), await outdated, 'one was installed meanwhile')
   })
 
   it("never falls on a 32-bit one, as many computers have, because that can't load the game's libraries", async () => {
@@ -265,6 +269,22 @@ describe('a Java runtime from the game maker', { skip: SCRIPTS }, () => {
     assert.deepEqual([first.java?.major, first.downloaded, first.component], [98, true, 'java-runtime-omega'])
     const second = await java.ensureFor('99.1', need)
     assert.deepEqual([second.java?.path, second.downloaded], [first.java?.path, undefined])
+  })
+
+  it('isn’t downloaded over a metered connection, if the player wants that', {
+    skip: process.platform !== 'linux' && 'plays the part of a Linux program',
+  }, async t => {
+    const system = program('busctl', '#!/bin/sh\necho u 1\n')
+    t.after(() => rmSync(system))
+    settings.patch({ downloads: { pauseOnMetered: true } })
+    const told: unknown[] = []
+    const stop = jobs.on(({ jobId, label }) => {
+      told.push(label)
+      jobs.cancelJob(String(jobId))
+    })
+    await assert.rejects(java.ensureFor('99.1', { requiredMajor: 98 }), { code: 'E_CANCELLED' })
+    stop()
+    assert.match(String(told[0]), /Waiting for a connection/)
   })
 
   it('is also what versions for Java 8 get where only a newer one is, as long as it can be had', async () => {

@@ -133,6 +133,8 @@ test('a wrong clock on this computer ends no pasted session', async () => {
 })
 
 describe('in the window', { skip: findBrowser() ? false : 'no browser on this machine' }, () => {
+  const untilWindowIsGone = () => until(() => readdirSync(join(folder, 'browser', 'throw-away')).length === 0)
+
   test('one form signs the player in', async () => {
     const start = await accounts.beginLogin()
     assert.equal(start.mode, 'window')
@@ -145,8 +147,7 @@ describe('in the window', { skip: findBrowser() ? false : 'no browser on this ma
     const steps = events.filter(({ flowId }) => flowId === start.flowId).map(({ status }) => status)
     assert.deepEqual(steps, ['exchanging', 'finishing', 'done'])
     assert.equal(world.count(MS_OAUTH.entra.redirectUri), 0, 'only the launcher learns the code')
-    // Nothing of the window stays.
-    await until(() => readdirSync(join(folder, 'browser', 'throw-away')).length === 0)
+    await untilWindowIsGone()
     const record = accounts.active()
     assert.equal(record?.source, 'microsoft')
     assert(ledger.find('game-token', record?.accessToken))
@@ -190,6 +191,7 @@ describe('in the window', { skip: findBrowser() ? false : 'no browser on this ma
       assert.deepEqual(accounts.cancelLogin(flowId), { cancelled: false })
     }
     assert.deepEqual(accounts.list().accounts, [])
+    await untilWindowIsGone()
     // The player of the last test was removed from the launcher.
     const visit = world.requests.slice(before).find(({ path }) => path.endsWith('/authorize'))
     assert.equal(visit?.query.get('prompt'), 'select_account')
@@ -502,6 +504,9 @@ test('a game session is found in a longer text, and checked', async () => {
   assert.equal(world.count('https://api.minecraftservices.com/minecraft/profile'), asked)
   updateAccount({ id: alex.id, verifiedAt: Date.now() - 31 * 60_000 })
   await offline(async () => assert.equal((await accounts.accessTokenFor()).token, token))
+  updateAccount({ id: alex.id, needsSignIn: true })
+  await accounts.accessTokenFor()
+  assert.equal(accounts.list().active?.needsSignIn, false, 'the services accept it again')
   ledger.revoke(token)
   updateAccount({ id: alex.id, verifiedAt: Date.now() - 31 * 60_000 })
   await assert.rejects(accounts.accessTokenFor(), /game session of ExamplePlayer has expired/)
@@ -520,6 +525,9 @@ test('a deleted picture of a player is downloaded again', async () => {
 test('a new skin shows immediately, and an unencrypted address is refused', async () => {
   signedInBefore(alex)
   await accounts.refresh()
+  // The services have ended its token early.
+  signedInBefore(sam, { tokenExpiresAt: Date.now() + 3_600_000, lastLogin: Date.now() })
+  assert.equal((await accounts.refreshSkin(sam.id)).name, sam.name, 'whoever is chosen')
   const worn = accounts.active()?.activeSkin?.url
   assert.equal((await accounts.setSkin(undefined, { variant: 'slim' })).activeSkin?.variant, 'SLIM')
   assert.equal(accounts.active()?.activeSkin?.url, worn, 'only the arms have changed')

@@ -37,6 +37,15 @@ const placeholder = (name: string) => `$\{${name}}`
 
 export const DESCRIBED_MODS: readonly DescribedMod[] = [
   {
+    why: 'of several pictures that may be its logo, the one in the fewest folders is',
+    files: {
+      [FABRIC]: '{"id":"boats"}',
+      'assets/gui/buttons/icon_off.png': HUGE_PICTURE,
+      'pack_icon.png': PICTURE,
+    },
+    expected: { name: 'boats', hasIcon: true },
+  },
+  {
     why: 'a picture that would fill the memory is left out',
     files: { [FABRIC]: '{"id":"big","icon":"big.png"}', 'big.png': HUGE_PICTURE },
     expected: { name: 'big', hasIcon: false },
