@@ -641,8 +641,10 @@ ${Array(9).fill(line('INFO', 'Saving chunks')).join('\n')}`
     assert.equal(isCrashReport, true)
     assert.ok(stats && stats.lines > 3000 && stats.exceptions === 3)
     const endless = trace('java.lang.StackOverflowError', Array(20_000).fill('dev.alex.create.Belt.push'))
+    const endlessDetails = Array(5000).fill('\tLoaded: yes').join('\n')
     for (const log of [
       crashReport('Moving', endless),
+      crashReport('Moving', trace(NPE, ['dev.alex.create.Belt.push']), endlessDetails),
       gameLog(`${line('FATAL', 'Game crashed!')}\n${endless}`),
     ]) {
       const { suspects, stats } = analyse(log, MODS)
@@ -1072,6 +1074,21 @@ ${line('INFO', 'Stopping!')}`),
       assert.deepEqual([empty, signature], [true, null])
     }
     assert.ok(toShareText(analyse('')).endsWith(`${analyse('').cause}\n`))
+  })
+
+  it('gives the assistant nothing that isn’t about the crash', () => {
+    const details = `-- Entity being ticked --
+Details:
+	Entity Type: create:belt (dev.alex.create.Belt)
+	Entity Name: Anna’s boat
+	All players: 1 total; [Anna]`
+    const log = gameLog(crashReport('Ticking entity', 'a.b.Error: Oh\n\tat a.b.C.d(C.java:1)', details))
+    assert.deepEqual(crashAnalyzer.crashExcerpt(log).split('\n').filter(Boolean), [
+      'Description: Ticking entity',
+      'a.b.Error: Oh',
+      '\tat a.b.C.d(C.java:1)',
+      '\tEntity Type: create:belt (dev.alex.create.Belt)',
+    ])
   })
 
   it('explains all of these crashes as written', () => {

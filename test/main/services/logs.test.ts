@@ -119,7 +119,7 @@ describe('the game logs', () => {
     const old = write('crash-reports', 'crash-1.txt', 'Session ID is secret', 500)
     write('logs', '2026-12-30-1.log.gz', gzipSync('packed 1\npacked 2\n'), 300)
     write('logs', 'notes.txt', 'no log')
-    write('', 'hs_err_pid77.log', '# A fatal error has been detected', 900)
+    write('', 'hs_err_pid77.log', '# A fatal error has been detected\n# The rest', 900)
     write('', 'options.txt', 'no log either')
     write('logs', 'latest.log', 'one\r\ntwo\n(Session ID is token:abc:def)\n', 100)
     write('logs/launcher', 'run-1.log', 'output', 50)
@@ -151,7 +151,7 @@ describe('the game logs', () => {
     }
     assert.deepEqual((await logs.read(id, latest)).lines, ['one', 'two', '(Session ID is [hidden])'])
     assert.deepEqual((await logs.read(id, files[2]?.path, 1)).lines, ['packed 2'])
-    assert.deepEqual((await logs.read(id, files[4]?.path)).lines, ['# A fatal error has been detected'])
+    assert.deepEqual((await logs.read(id, files[4]?.path, 1)).lines, ['# A fatal error has been detected'])
     await assert.rejects(logs.read(id, join(game, 'logs', 'gone.log')), /gone\.log doesn’t exist/)
   })
 
