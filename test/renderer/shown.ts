@@ -10,17 +10,18 @@
  * 3. Then all controls are pressed once more, one after the other in the same window, as in a long evening. What is
  *    different there from the first time is in `evening-again.txt`. Nothing may be left of a closed dialog, a search or
  *    an old page that the player wouldn't expect.
- * 4. What asks the back end for something is also pressed twice before that has answered. `evening-hurried.txt` says
+ * 4. A choice in a dialog only counts once that is confirmed, so that is done, too, and what is sent then is compared.
+ * 5. What asks the back end for something is also pressed twice before that has answered. `evening-hurried.txt` says
  *    what comes of it: whether something says that it is busy, why a request was refused, and what an answer does that
  *    comes late, out of turn or for another instance.
- * 5. After a wanted change, `npm test -- --record home` writes these files anew. Read the difference before you commit
+ * 6. After a wanted change, `npm test -- --record home` writes these files anew. Read the difference before you commit
  *    it: it is what players will see.
- * 6. Replies: a value, `refused('…')` or `NEVER`. Requests without one get an empty record. Events follow once the page
+ * 7. Replies: a value, `refused('…')` or `NEVER`. Requests without one get an empty record. Events follow once the page
  *    is open. `evening.ts` has data in which no two things are alike; scenes change parts of it.
- * 7. `press` limits which controls are pressed, `within` which part of the window is shown. Menus that open are pressed
+ * 8. `press` limits which controls are pressed, `within` which part of the window is shown. Menus that open are pressed
  *    through, and the buttons at the end of dialogs. A long dialog needs a scene of its own to be shown: `first` opens
  *    it, and `within` is `#modalLayer`.
- * 8. `stories` tell what happens one after the other: an answer that is `late(…)`, news from the back end, another
+ * 9. `stories` tell what happens one after the other: an answer that is `late(…)`, news from the back end, another
  *    instance. Most mix-ups need two steps.
  *
  * Time stands still unless the stage lets it pass (`held-time.ts`), so nothing depends on speed, zone or date.
@@ -106,8 +107,11 @@ declare global {
     push(channel: string, payload: unknown): void
     /** From now on, the back end gives these replies. */
     answer(replies: Readonly<Record<string, unknown>>): void
-    /** From now on, answers wait, and those to what is asked from here on are refused if this says why. */
-    hold(refusal?: string): void
+    /**
+     * From now on, answers wait. Those to what is asked from here on are refused if this says why, or else their texts
+     * carry the mark.
+     */
+    hold(refusal?: string, mark?: string): void
     /** The back end answers what was asked last first, and everything else at once. */
     release(): Promise<void>
     /** Presses a control twice before the back end answers. It tells these states before and after its answers. */
@@ -138,8 +142,9 @@ declare global {
 const FOLDER = join(import.meta.dirname, '../../renderer')
 const PAGE = '#pageStack > .page:not([data-state="exiting"])'
 const MENU = '#menuLayer'
-/** Of the dialog on top. */
-const DIALOG_BUTTONS = '#modalLayer > :nth-last-child(1 of .modal:not([data-leaving])) .modal__foot'
+const DIALOG = '#modalLayer > :nth-last-child(1 of .modal:not([data-leaving]))'
+/** What is pressed in a dialog that has no scene of its own. */
+const DIALOG_BUTTONS = `${DIALOG} :is(.modal__foot, [role=switch], .check)`
 const AS_BEFORE = 'the same as at first'
 /** How many menus and dialogs may open one after the other. */
 const DEEPEST = 3
@@ -157,9 +162,11 @@ async function plays(page: TestPage, name: string, scene: Scene): Promise<void> 
   // What the page asks for when it opens is no matter of the parts around it.
   const start = scene.within && !scene.first ? [] : ['AT THE START', ...sent.map(line => `  ${line}`), '']
   const lines = [...outline, '', ...start, 'PRESSED']
-  const { pressed, presses, asking } = await pressAll(page, scene)
+  const { pressed, presses, asking, choices } = await pressAll(page, scene)
   const again = presses.length > 0 ? await pressAgain(page, scene, presses) : []
   const hurried = await pressHurriedly(page, scene, asking)
+  const confirmed = await confirmAll(page, scene, choices)
+  if (confirmed.length > 0) pressed.push('', 'CHANGED, THEN CONFIRMED', ...confirmed)
   lines.push(...pressed, ...(await tellAll(page, scene)))
   compareWithRecord(file, `${lines.join('\n')}\n`)
   compareWithRecord(join(FOLDER, `${name}-again.txt`), again.map(line => `${line}\n`).join(''))
@@ -203,9 +210,12 @@ async function open(page: TestPage, scene: Scene): Promise<{ outline: string[]; 
 async function pressAll(
   page: TestPage,
   scene: Scene,
-): Promise<{ pressed: string[]; presses: Press[]; asking: Asking[] }> {
+): Promise<{ pressed: string[]; presses: Press[]; asking: Asking[]; choices: Choice[] }> {
   const lines: string[] = []
   const presses: Press[] = []
+  const choices: Choice[] = []
+  /** What is pressed to open each dialog. */
+  const ways = new Map<string, readonly Step[]>()
   /** By what they ask for. */
   const asking = new Map<string, Asking>()
   /** Menus and dialogs that were pressed through already. */
@@ -236,6 +246,11 @@ async function pressAll(
       if (asked.length > 0 && !asking.has(kind) && placeOf(view) === placeOf(before))
         asking.set(kind, { ...step, line, name, card, action, done, news, view, road, before })
       const title = news.find(change => /^\+ (dialog|menu)/.test(change))
+      const dialog = dialogIn(view)
+      const isSame = dialog === dialogIn(before)
+      if (dialog && !isSame) ways.set(dialog, [...road, step])
+      if (dialog && isSame && !title && news.length > 0 && asked.length === 0)
+        choices.push({ line, road: [...road, step], way: ways.get(dialog) ?? [] })
       // The menus of two cards look the same, but mustn't do the same.
       const content = [title === '+ menu' && card, ...news].join('\n')
       const isKnown = title !== undefined && known.has(content)
@@ -249,8 +264,44 @@ async function pressAll(
     }
   }
   await follow([], scene.press ?? scene.within ?? PAGE, await page.run(() => stage.view()))
-  return { pressed: lines, presses, asking: [...asking.values()] }
+  return { pressed: lines, presses, asking: [...asking.values()], choices }
 }
+
+/** The dialog on top. */
+const dialogIn = ({ layers }: View) => layers.findLast(line => line.startsWith('dialog'))
+
+/** A change that only counts once its dialog is confirmed. */
+interface Choice {
+  line: string
+  road: readonly Step[]
+  /** Opens the dialog. */
+  way: readonly Step[]
+}
+
+/** Confirms the dialog after each choice in it, and tells what that changes in the requests to the back end. */
+async function confirmAll(page: TestPage, scene: Scene, choices: readonly Choice[]): Promise<string[]> {
+  const confirm = async (road: readonly Step[]): Promise<string[]> => {
+    if (!(await page.run(() => stage.restore()))) await open(page, scene)
+    for (const step of road) await page.run(press, step)
+    const within = `${DIALOG} .modal__foot`
+    const index = (await page.run(within => reading.controls(within).length, within)) - 1
+    if (index < 0) return []
+    const { sent } = await page.run(press, { within, index })
+    return sent.filter(isRequest).flatMap(request => request.split(/(?<=[{,])(?=")/))
+  }
+  const usual = new Map<readonly Step[], string[]>()
+  const lines: string[] = []
+  for (const { line, road, way } of choices) {
+    const before = usual.get(way) ?? (await confirm(way))
+    usual.set(way, before)
+    const changes = difference(before, await confirm(road))
+    const news = changes.filter(text => text.startsWith('+ ')).map(text => text.slice(2))
+    if (changes.length > 0) lines.push(`  ${line}: ${news.join('') || 'nothing is sent'}`)
+  }
+  return lines
+}
+
+const isRequest = (line: string) => /^[\w-]+:\w+/.test(line)
 
 /** A control that may have moved. */
 type Wanted = Step & Pick<Control, 'name' | 'card' | 'action'>
@@ -272,6 +323,7 @@ interface Asking extends Press {
 const REFUSAL = 'The disk is tired.'
 const LONGEST_REQUEST = 120
 const MOST_CHANGES = 8
+const MARK = '†'
 /** What is typed into text fields, and what is typed there next. */
 const EARLIER = 'Kettu 7'
 const LATER = 'Susi 8'
@@ -280,7 +332,7 @@ const LATER = 'Susi 8'
  * Presses each twice before the back end has answered. First, what was asked at the first press is refused after
  * everything else has been answered: it doesn't count any more if the second press asked for something else, and if that
  * press was ignored, the player has to learn why nothing has changed. Then both are answered, but another instance was
- * selected meanwhile.
+ * selected meanwhile, and texts of the first answer are marked.
  */
 async function pressHurriedly(page: TestPage, scene: Scene, asking: readonly Asking[]): Promise<string[]> {
   const lines: string[] = []
@@ -301,6 +353,7 @@ async function pressHurriedly(page: TestPage, scene: Scene, asking: readonly Ask
         refusal,
         states,
         later: LATER,
+        mark: MARK,
       })
       return outcome(press, seen)
     }
@@ -317,8 +370,11 @@ async function pressHurriedly(page: TestPage, scene: Scene, asking: readonly Ask
 function outcome(press: Asking, { waiting, again, errors, view }: Hurry): string[] {
   const { reasons, shown } = withoutReasons(view)
   // The second press takes its time, and types another text.
+  const isAlone = !again.some(isRequest)
   const comparable = (line: string) =>
-    line.replaceAll(LATER, EARLIER).replace(/\b\d+:\d\d(:\d\d)?\b/g, 'some time')
+    (isAlone ? line.replaceAll(MARK, '') : line)
+      .replaceAll(LATER, EARLIER)
+      .replace(/\b\d+:\d\d(:\d\d)?\b/g, 'some time')
   const [asUsual = [], asBefore = []] = [press.view, press.before].map(({ lines, layers }) => {
     const known = [...lines, ...withoutMenus(layers)]
     return withoutParts(changesIn(known.map(comparable), shown.map(comparable)))
@@ -512,6 +568,8 @@ interface HurryOptions {
   later: string
   /** Of what the first press asks for. */
   refusal: string
+  /** Of the answers to the first press. */
+  mark: string
   /** What the back end tells the page before its answers and after them. */
   states: readonly PushedEvent[1][]
 }
@@ -566,7 +624,7 @@ function playBackEnd(replies: Readonly<Record<string, unknown>>): void {
   const LATE = 4000 // ms
   let known = replies
   /** What the requests wait for that came last, if they do. */
-  let patience: { refusal: string; end: Promise<void>; finish: () => void } | null = null
+  let patience: { refusal: string; mark: string; end: Promise<void>; finish: () => void } | null = null
   const waiting: { finish: () => void }[] = []
   const listeners = new Map<string, Set<(payload: unknown) => void>>()
   const sent: string[] = []
@@ -583,14 +641,27 @@ function playBackEnd(replies: Readonly<Record<string, unknown>>): void {
     runtimeVersion: '20.20.2',
     ready: true,
   }
+  const LONGEST_TEXT = 1000
+  const withoutEnd = (_: string, value: unknown) =>
+    typeof value === 'string' && value.length > LONGEST_TEXT
+      ? `${value.slice(0, 20)}… (${value.length} characters)`
+      : value
+  /** Only what players read: names and sentences begin with a capital letter, but ids and codes don't. */
+  const marked = (value: unknown, mark: string): unknown => {
+    if (typeof value === 'string') return /^[A-Z].*[a-z]/.test(value) ? value + mark : value
+    if (Array.isArray(value)) return value.map(part => marked(part, mark))
+    if (typeof value !== 'object' || value === null) return value
+    return Object.fromEntries(Object.entries(value).map(([key, part]) => [key, marked(part, mark)]))
+  }
   const invoke = async (channel: string, ...args: unknown[]) => {
     while (args.length > 0 && args.at(-1) === undefined) args.pop()
-    sent.push([channel, ...args.map(arg => JSON.stringify(arg) ?? 'nothing')].join(' '))
+    sent.push([channel, ...args.map(arg => JSON.stringify(arg, withoutEnd) ?? 'nothing')].join(' '))
     let reply: unknown = structuredClone(known[`${channel} ${args[0]}`] ?? known[channel] ?? {})
     if (patience) {
-      const { refusal, end } = patience
+      const { refusal, mark, end } = patience
       await end
       if (refusal) throw Object.assign(new Error(refusal), { code: 'E_TEST' })
+      if (mark) reply = marked(reply, mark)
     }
     if (typeof reply !== 'object' || reply === null) return reply
     if ('late' in reply) {
@@ -613,19 +684,19 @@ function playBackEnd(replies: Readonly<Record<string, unknown>>): void {
       answer(replies: Readonly<Record<string, unknown>>) {
         known = { ...known, ...replies }
       },
-      hold(refusal = '') {
+      hold(refusal = '', mark = '') {
         let finish = () => {}
         const end = new Promise<void>(resolve => {
           finish = resolve
         })
-        patience = { refusal, end, finish }
+        patience = { refusal, mark, end, finish }
         waiting.unshift(patience)
       },
       async release() {
         patience = null
         for (const { finish } of waiting.splice(0)) {
           finish()
-          await time.pass(900)
+          await time.pass(100)
         }
       },
     },
@@ -866,7 +937,7 @@ function giveHands(): void {
       const missing = await pressFirst()
       return missing === null && layers().join() === open.join() ? 'opened again' : 'lost'
     },
-    async hurry({ road, wanted, later, refusal, states: [during, after] }: HurryOptions) {
+    async hurry({ road, wanted, later, refusal, mark, states: [during, after] }: HurryOptions) {
       const { hold, release, push, sent, view } = globalThis.stage
       const press = async ({ within, index, text }: Step) => {
         const control = reading.controls(within)[index]
@@ -875,7 +946,7 @@ function giveHands(): void {
       for (const step of road) await press(step)
       const below = layers().length
       const begin = time.now()
-      hold(refusal)
+      hold(refusal, mark)
       await press(wanted)
       const waiting = await view()
       sent.splice(0)

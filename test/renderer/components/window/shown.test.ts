@@ -68,7 +68,10 @@ const scenes: Readonly<Record<string, Scene>> = {
   }),
   titlebar: scene('#titlebar', {
     replies: { 'servers:list': SERVERS },
-    stories: { 'The tray is closed again': ['Notifications', '<Escape>'] },
+    stories: {
+      'The tray is closed again': ['Notifications', '<Escape>'],
+      'Reports are switched off': [['event:settings', { privacy: { telemetry: 'off' } }]],
+    },
   }),
   'titlebar-offline': scene('#titlebar', {
     state: { ...EVENING, shell: { ...EVENING.shell, maximized: true } },

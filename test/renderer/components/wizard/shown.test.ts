@@ -13,6 +13,14 @@ after(() => stage.close())
 const [, veikko] = ACCOUNTS
 const ADDED = { account: veikko }
 const STORIES: Readonly<Record<string, Scene['stories']>> = {
+  version: {
+    'The first choice is only saved after the second one': [
+      { 'versions:pick 1.20.4': late({}) },
+      '1.20.4',
+      '26w07a',
+      5000,
+    ],
+  },
   account: {
     'The first Microsoft window is left open': [
       { 'accounts:beginLogin': { configured: true, flowId: 'first', mode: 'window' } },

@@ -25,6 +25,8 @@ const LINK = {
   roles: [],
   rolesSyncedAt: null,
 }
+/** One more than the chart has room for. */
+const FIFTEEN_DAYS = Array.from({ length: 15 }, (_, at) => ({ day: `Day ${at + 1}`, ms: (at + 1) * MINUTE }))
 const ACTIONS = '.hero, .work'
 const selects = (selectedId: string): PushedEvent => ['event:state', { instances: { selectedId } }]
 const install = {
@@ -89,6 +91,7 @@ test('the home page shows and does the right things on a usual evening', () =>
       ],
       'News come for the figures and the badges': [
         ['event:state', { stats: { todayMs: 90 * MINUTE, launches: 46, badges: [] }, badges: [] }],
+        ['event:state', { stats: { recentDays: FIFTEEN_DAYS } }],
         ['event:state', { accounts: { accounts: [], activeId: null, active: null } }],
       ],
     },

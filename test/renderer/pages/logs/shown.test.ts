@@ -178,6 +178,9 @@ const ANSWERS: Replies = {
   'mods:setEnabled': { changed: true },
   'ai:explainCrash': { result: { text: 'VERDICT: The mods are from different years.' } },
 }
+const LONG = Array.from({ length: 900 }, (_, at) =>
+  at === 500 ? 'java.lang.NoSuchMethodError: dim' : `Line ${at} ${'.'.repeat(90)}`,
+)
 const searching = (run: BisectStatus): Replies => ({ ...ANSWERS, 'mods:bisect': { run } })
 
 const OTHER_LOG: LogFileInfo = { ...LATEST, name: 'redstone.log', path: '/games/redstone/logs/redstone.log' }
@@ -254,6 +257,14 @@ test('the logs page opens the game’s newest log, and every button does what it
             at: 0,
             meta: { ...META, modCount: 0, canSearch: false },
           },
+        },
+        'Analyse',
+      ],
+      'The error is in the middle of a long log': [
+        'Search lines… ← NoSuch…',
+        {
+          'logs:analyse': { ...ANALYSIS, signature: 'far-away' },
+          'logs:read': { file: CRASH, lines: LONG, files: FILES },
         },
         'Analyse',
       ],
@@ -343,6 +354,14 @@ test('the search for a broken mod asks how the round went, and says what it has 
     first: ['Analyse'],
     within: '.bisect, .logs__analysis',
     press: '.bisect',
+    stories: {
+      'Another search suspects them again': [
+        'Switch off the server mods',
+        ['event:modBisect', { run: null }],
+        'Find the broken mod',
+        ['event:modBisect', { run: server }],
+      ],
+    },
   })
 })
 

@@ -327,9 +327,11 @@ test('the catalogue offers what fits, and installs what was pressed', () =>
       'The rest of the list fails once the player looks for something else': [
         { 'mods:browse': late(refused('The catalogue is closed today.')) },
         'Show more',
-        { 'mods:browse': { ...FOUND, hits: [hit('oak', 'Oak', {})], total: 1 } },
+        { 'mods:browse': { ...FOUND, hits: [hit('oak', 'Oak', {})], total: 2 } },
         'Search the catalogue… ← oak',
         5000,
+        { 'mods:browse': { ...FOUND, hits: [hit('elm', 'Elm', {})], total: 2 } },
+        'Show more',
       ],
       'The rest of the list comes at the second attempt': [
         { 'mods:browse': refused('The catalogue is closed today.') },

@@ -312,6 +312,7 @@ test('a scan that is still running from an earlier visit shows its progress', ()
     state: EVENING,
     replies: { ...ANSWERS, 'scan:history': { scans: [] } },
     events: [scanned('reading', 'slow.jar')],
+    stories: { 'It ends': [scanned('done', 'slow.jar')] },
   }))
 
 test('what the scanner is refused is said, with its reason', () => {

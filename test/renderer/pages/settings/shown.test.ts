@@ -265,7 +265,7 @@ test('the search finds settings by players’ own words, and leads to them', () 
     within: '.settings-nav, .settings-body',
     press: '.settings-nav__item:nth-child(4), .settings-body button:nth-child(-n + 3)',
     stories: {
-      'A word finds nothing': ['Search settings… ← xyzzy…', 'Memory', 'Search settings… ← memory'],
+      'A word finds nothing': ['Search settings… ← xyzzy…', 'Memory', 'Search settings… ← wallpapers'],
       'The search is left': ['Search settings… ← xyzzy…', 'Sound', '<Escape>'],
     },
   }))

@@ -159,7 +159,18 @@ const scenes: Readonly<Record<string, Scene>> = {
     'new-instance',
     [INSTANCE, 'New instance…'],
     { 'instances:leftover': { folder: '/games/kettu-7', worlds: 2, version: '1.20.4' } },
-    { stories: { 'Everything is filled in': ['Name ← Talvi…', 'Note ← For guests…', 'Create'] } },
+    {
+      stories: {
+        'Everything is filled in': ['Name ← Talvi…', 'Note ← For guests…', 'Create'],
+        'What the first name takes over is only known after the second one': [
+          { 'instances:leftover': late({ folder: '/games/talvi', worlds: 9, version: '26.2' }) },
+          'Name ← Talvi…',
+          { 'instances:leftover': { folder: '/games/kesa', worlds: 1, version: '1.20.4' } },
+          'Name ← Kesä…',
+          5000,
+        ],
+      },
+    },
   ),
   'new instance without a list': dialog('new-instance', [INSTANCE, 'New instance…'], {
     'versions:manifest': refused('No connection'),
@@ -175,6 +186,14 @@ const scenes: Readonly<Record<string, Scene>> = {
       stories: {
         'This instance plays': [runs('kotipelto'), 'Use this version'],
         'Another instance plays': [runs('redstone'), 'Use this version'],
+        'The first list comes after a newer one': [
+          '<Escape>',
+          { 'versions:manifest': late({ versions: [], latest: {}, fetchedAt: NOW - MINUTE }) },
+          'Change version',
+          { 'versions:manifest': REPLIES['versions:manifest'] },
+          'Refresh the list',
+          5000,
+        ],
       },
     },
   ),

@@ -151,7 +151,8 @@ function whileLinked({ roles, rolesSyncedAt }: DiscordLink, render: () => void):
 function notLinked(canLink: boolean, render: () => void): Child[] {
   const { api } = context()
   const link = async () => {
-    tell(null, render)
+    // Only then, because the new button wouldn't be busy.
+    if (discordNotice) tell(null, render)
     try {
       const { started, isOpen } = await api.discord.link()
       const text = started ? 'Continue in your browser.' : 'You’ve already started. Continue in your browser.'
