@@ -355,6 +355,18 @@ export function warnOfUnsaved(error: Error): void {
   })
 }
 
+/** For a running game, whose player looks at nothing else. */
+export function warnOfFullDisk(): void {
+  send('event:toast', {
+    kind: 'error',
+    title: 'The disk is nearly full',
+    message:
+      'Soon the game can’t save your world any more, and it may not tell you. Free some space, or close the game now.',
+    sticky: true,
+  })
+  showOrReopen()
+}
+
 /** The game starts all the same. */
 export function warnOfOldSignIn({ id, name, error }: RenewalRefusedEvent): void {
   send('event:toast', {

@@ -28,6 +28,7 @@ import * as stats from '../../stats/index.js'
 import type { LaunchSpec } from '../types.js'
 import { watchArrivals } from './arriving-worlds.js'
 import { sendCrashReport } from './crash-report.js'
+import { watchDisk } from './disk-watch.js'
 import { askToEnd, forceEnd } from './forced-end.js'
 import { GameOutput } from './game-output.js'
 import { noteNewWorlds } from './last-mods.js'
@@ -152,7 +153,7 @@ export async function startGame(spec: LaunchSpec, check = () => {}, onStart = ()
   game.ended = end.then(() => tidyUp(game, account.accessToken))
   // Whatever happens in there, somebody already watches the game.
   onStart()
-  noticeWorlds(game)
+  watchFolder(game)
   stats.startSession(instanceId)
   const loadsMods = versionId === instance.loader?.profile
   if (loadsMods && !serverMods.isDisabled()) serverMods.startLive(instanceId)
@@ -190,7 +191,7 @@ export async function adoptOrphanedGame(): Promise<GameLog | undefined> {
     stats.continueSession()
     const game = lookAfter(left)
     game.ended = watchOrphanedGame(game)
-    noticeWorlds(game)
+    watchFolder(game)
     tellRunning()
     await game.ended
   } else {
@@ -320,7 +321,8 @@ function memoryKills(): number {
   }
 }
 
-function noticeWorlds(game: RunningGame): void {
+function watchFolder(game: RunningGame): void {
+  watchDisk(game.folder ?? instances.gamePath(game.instanceId), game.ended)
   watchArrivals(game).catch(error => log.warn(`Nobody watches for new worlds: ${messageOf(error)}`))
 }
 
