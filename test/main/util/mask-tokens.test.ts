@@ -42,5 +42,6 @@ it('output that arrives in pieces is returned in whole lines and characters', ()
   }
   const endless = new LineDecoder()
   const sizes = Array.from({ length: 100 }, () => endless.write(Buffer.alloc(10_000, 'x')).length)
-  assert.ok(Math.max(...sizes) < 100_000 && sizes.reduce((sum, size) => sum + size) > 900_000)
+  const total = sizes.reduce((sum, size) => sum + size)
+  assert.ok(Math.max(...sizes) < 100_000 && total > 900_000 && total <= 1_000_000)
 })

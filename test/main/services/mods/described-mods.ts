@@ -103,7 +103,7 @@ export const DESCRIBED_MODS: readonly DescribedMod[] = [
   {
     why: 'bare names, people by what they did, an unfilled version',
     files: {
-      'quilt.mod.json5': `{ quilt_loader: { id: "quilted", version: "${placeholder('theVersion')}", metadata: { name: "Quilted", description: "Warm.", contributors: { Ada: "Owner", Ben: "Author" } }, depends: ["quilt_loader", { id: "minecraft", versions: ">=1.20" }, { id: "qsl", versions: "*" }] } }`,
+      'quilt.mod.json5': `{ quilt_loader: { id: "quilted", version: "${placeholder('theVersion')}", metadata: { name: "Quilted", description: "Warm.", contributors: { Ada: "Owner", Ben: "Author" } }, depends: ["quilt_loader", { id: "minecraft", versions: ">=1.20" }, { id: "qsl", versions: "*" }, { id: "lamps", optional: true }] } }`,
     },
     expected: {
       name: 'Quilted',
