@@ -97,6 +97,8 @@ test('5,000 events arrive in order, even if the page reloads or crashes', async 
   const push = (from: number, to: number) => {
     for (const number of numbers(from, to)) page.send('event', number)
   }
+  // Nobody else stops listening with it.
+  await page.evaluate(`{ const other = () => {}; pelto.on('event', other); pelto.off('event', other) }`)
   push(0, 5000)
   assert.deepEqual(await until('events.length >= 5000 && events'), numbers(0, 5000))
 

@@ -9,9 +9,10 @@ import { addSwitch } from '#app/platform/engine.js'
 import { findBrowser } from '#app/platform/find-browser.js'
 import { setDataFolder } from '#app/platform/folders.js'
 import { closeAllSecond, forgetSession, openSecond } from '#app/platform/second-window.js'
-import type { SecondWindow } from '#app/platform/types.js'
+import type { DesktopWindow, SecondWindow } from '#app/platform/types.js'
 import { lightBrowser } from '../light-browser.js'
 import { remove } from '../remove.js'
+import { until } from '../until.js'
 
 const folder = mkdtempSync(join(tmpdir(), 'second-window-'))
 const asked: string[] = []
@@ -78,9 +79,19 @@ after(async () => {
   remove(folder)
 })
 
+/** Stands for the launcher's window. */
+const parent: DesktopWindow = Object({
+  bounds: () => ({ x: 0, y: 0, width: 1000, height: 700 }),
+  on: (_: 'closed', listener: () => void) => {
+    closeParent = listener
+    return () => {}
+  },
+})
+let closeParent = () => {}
+
 function open(session?: string): SecondWindow {
   const size = { width: 500, height: 600, minWidth: 400, minHeight: 500 }
-  const options = { parent: null, title: 'Sign in', ...size, backgroundColour: '#102030' }
+  const options = { parent, title: 'Sign in', ...size, backgroundColour: '#102030' }
   return openSecond(session === undefined ? options : { ...options, session })
 }
 
@@ -131,10 +142,8 @@ describe('a second window', { skip: findBrowser() ? false : 'no browser on this 
     await assert.rejects(window.load(`${site}/broken`))
     assert.deepEqual(failed, ['/broken'])
 
-    const closed = new Promise<void>(resolve => window.on('closed', resolve))
-    window.close()
-    await closed
-    assert.equal(window.isDestroyed(), true)
+    closeParent()
+    await until(() => window.isDestroyed())
     assert.deepEqual(readdirSync(join(folder, 'browser', 'throw-away')), [], 'the web session is deleted')
   })
 

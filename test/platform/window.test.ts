@@ -108,11 +108,14 @@ test('the page’s title bar moves the window, also out of its maximised state, 
   await mouse('mouseReleased', 340, 50)
   await untilReal({ ...place, x: place.x + 40, y: place.y + 30 })
 
+  // Under a system frame, the page itself would maximise the window.
+  await window.page.evaluate(`bar.addEventListener('dblclick', () => { globalThis.hasHeard = true })`)
   for (const count of [1, 2]) {
     await mouse('mousePressed', 300, 20, count)
     await mouse('mouseReleased', 300, 20, count)
   }
   await untilReal({ x: 0, y: 0, width: 1600, height: 1000 }, 'maximized')
+  assert.equal(await window.page.evaluate('globalThis.hasHeard'), undefined)
   assert.equal(window.isMaximised(), true)
 
   // It takes its old size again once it is really dragged, and hangs at the same part of its title bar.

@@ -10,7 +10,7 @@ import { openFile, saveFile } from '#app/platform/dialogs.js'
 import { launchBrowser } from '#app/platform/engine.js'
 import { findBrowser } from '#app/platform/find-browser.js'
 import { connectX11 } from '#app/platform/x11.js'
-import { type AtomName, X11Connection } from '#app/platform/x11-connection.js'
+import { type AtomName, opcode, words, X11Connection } from '#app/platform/x11-connection.js'
 import { remove } from '../remove.js'
 import { until } from '../until.js'
 
@@ -91,11 +91,23 @@ describe('the X server', { skip: missing && `${missing} on this machine` }, () =
   })
 
   test('a new window stays hidden until it is shown in its place', async t => {
+    // The player has chosen larger texts.
+    const settings = await X11Connection.open(() => {})
+    const resources = Buffer.from('Xft.dpi:\t120\n')
+    const [replace, asString, bits] = [0, 31, 8]
+    settings?.send(
+      opcode.changeProperty,
+      replace,
+      words(settings.root, settings.atom('RESOURCE_MANAGER'), asString, bits, resources.length),
+      resources,
+    )
+    await settings?.texts(settings.root, 'RESOURCE_MANAGER')
+    t.after(() => settings?.close())
     const x11 = await connectX11()
     assert.ok(x11, 'the cookie lets the launcher in')
     t.after(() => x11.close())
     const [screen] = await x11.workAreas()
-    assert.deepEqual(screen?.bounds, { x: 0, y: 0, width: 1200, height: 900 })
+    assert.deepEqual(screen?.bounds, { x: 0, y: 0, width: 960, height: 720 })
 
     const adopted = x11.adopt('pelto-test')
     const browser = launchBrowser({

@@ -1,4 +1,5 @@
-import { existsSync, mkdtempSync, readdirSync } from 'node:fs'
+import assert from 'node:assert/strict'
+import { existsSync, mkdtempSync, readdirSync, readFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
@@ -16,11 +17,15 @@ test('the launcher starts with the computer as long as the player wants that', {
     remove(folder)
   })
   process.env.XDG_CONFIG_HOME = folder
+  process.argv.push('--in=50% of $HOME')
   const list = join(folder, 'autostart')
   settings.init(join(folder, 'data'))
   autostart.init()
   settings.patch({ general: { launchOnStartup: true } })
-  await until(() => existsSync(list) && readdirSync(list).length === 1)
+  const entry = () => readFileSync(join(list, readdirSync(list)[0] ?? ''), 'utf8')
+  // Characters that mean something else there.
+  await until(() => existsSync(list) && readdirSync(list).length === 1 && entry().endsWith('\n'))
+  assert.ok(entry().includes(String.raw`"--in=50%% of \\$HOME"`), entry())
   settings.patch({ general: { launchOnStartup: false } })
   await until(() => readdirSync(list).length === 0)
 })
