@@ -116,11 +116,12 @@ test('a mod can be switched off and on, removed, and restored with its file', as
   await launcher.waitFor(`document.querySelector('#first[data-disabled="false"]')`)
   await launcher.reads('.toast', 'Switched on')
   assert.ok(has('snow-0.jar'))
-  // The switch is already counted when the launcher notices what was changed by hand at the same time.
-  const about = { schemaVersion: 1, id: 'snow-1', name: 'Fresh snow', version: '2' }
+  // The switch is already counted when the launcher notices what was changed by hand at the same time. The mod keeps its
+  // place in the list, because the next click would otherwise meet another one.
+  const about = { schemaVersion: 1, id: 'snow-1', name: 'Snow <i>1 again', version: '2' }
   writeFileSync(join(dir, 'snow-1.jar'), jar({ 'fabric.mod.json': JSON.stringify(about) }))
   await launcher.click('#first .switch')
-  await launcher.waitFor(cardOf('Fresh snow'))
+  await launcher.waitFor(cardOf('Snow <i>1 again'))
   await launcher.click('#first .switch')
   await until(() => has('snow-0.jar'))
 
@@ -132,9 +133,9 @@ test('a mod can be switched off and on, removed, and restored with its file', as
   assert.equal(has('snow-0.jar'), false)
 
   const removed = join(launcher.dataDir, 'backups/mods/removed')
-  const [kept = ''] = readdirSync(removed)
-  assert.deepEqual(readFileSync(join(removed, kept)), readFileSync(file))
-  copyFileSync(join(removed, kept), join(dir, 'snow-0.jar'))
+  const [time = ''] = readdirSync(removed)
+  assert.deepEqual(readFileSync(join(removed, time, 'snow-0.jar')), readFileSync(file))
+  copyFileSync(join(removed, time, 'snow-0.jar'), join(dir, 'snow-0.jar'))
   await launcher.waitFor(cardOf('Snow <i>0'))
 })
 

@@ -157,7 +157,7 @@ export function forgetLastMod(modsFolder: string, ids: readonly string[], file: 
 
 /**
  * Call it when the player installs a mod: worlds that needed an older version of it need this one from now on. An older
- * one takes the place of a newer one only if the player has removed that.
+ * one doesn't take the place of a newer one that the player has removed: they may have wanted to update it.
  */
 export function replaceLastMod(
   modsFolder: string,
@@ -169,9 +169,9 @@ export function replaceLastMod(
     const isKnown = Boolean(mod.version && installed.version)
     const isNewer = isKnown && compareVersions(mod.version, installed.version) > 0
     if (!isNewer) return { ...mod, ...installed }
-    return mod.file === REMOVED ? [mod, { ...mod, ...installed }] : mod
+    return mod.file === REMOVED ? { ...mod, file: installed.file } : mod
   }
-  changeLastMods(modsFolder, ids, mods => mods.flatMap(replaced))
+  changeLastMods(modsFolder, ids, mods => mods.map(replaced))
 }
 
 /** Adds mods to those of the last games of these instances with this folder, even if there were none so far. */

@@ -6,7 +6,7 @@ import { forgetLastMod } from '../instance-recovery.js'
 import * as instances from '../instances.js'
 import { paths } from '../paths.js'
 import { isManaged } from '../server-mod-names.js'
-import { cutToBytes, enabledForm, fileNameOf, MAX_NAME_BYTES, ownNameOf } from './names.js'
+import { enabledForm, fileNameOf, ownNameOf } from './names.js'
 import { fileError, managedError, resolveModFile } from './switching.js'
 
 const log = logger.scope('mods')
@@ -17,11 +17,11 @@ export async function remove(instanceId: string, file: string): Promise<ModRemov
   const name = fileNameOf(file)
   const path = resolveModFile(instanceId, name)
   if (isManaged(path)) throw managedError(name)
-  const folder = trashFolder()
-  // Makes every name unique, even if two instances remove a mod at the same moment.
+  // Makes every folder unique, even if two instances remove a mod at the same moment.
   lastRemoval = Math.max(Date.now(), lastRemoval + 1)
-  const ending = `.${lastRemoval}.removed`
-  const trash = join(folder, cutToBytes(name, MAX_NAME_BYTES - ending.length) + ending)
+  // With its own name, the player can copy it back.
+  const folder = join(paths.backups, 'mods', 'removed', String(lastRemoval))
+  const trash = join(folder, name)
   try {
     makeFolder(folder)
     await moveFile(path, trash)
@@ -34,8 +34,4 @@ export async function remove(instanceId: string, file: string): Promise<ModRemov
   forgetLastMod(dirname(path), [instanceId, ...sharesWith], ownNameOf(name) ?? enabledForm(name))
   log.info(`${name} was moved to the trash`)
   return { removed: name, trash }
-}
-
-function trashFolder(): string {
-  return join(paths.backups, 'mods', 'removed')
 }

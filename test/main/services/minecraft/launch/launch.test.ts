@@ -470,6 +470,11 @@ describe('Play', () => {
       lastRisks(id).every(([, until]) => until > Date.now()),
       'the next launcher knows it, too',
     )
+    upsertAccount({ ...ANNA, id: 'ben', name: 'Ben' })
+    accounts.setActive('ben')
+    await assert.rejects(play(), { code: 'E_WORLDS' }, 'nobody has told Anna’s brother')
+    accounts.remove('ben')
+    await play()
     instances.update(id, { version: '1.16.5' })
     await play()
     const { id: neighbour } = instances.create({ name: 'Same worlds', version: '1.21.11' })

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { gzipSync } from 'node:zlib'
+import * as accounts from '#app/main/services/accounts/index.js'
 import { noteLastGame } from '#app/main/services/instance-recovery.js'
 import { worldsIn } from '#app/main/services/instance-removal.js'
 import * as instances from '#app/main/services/instances.js'
@@ -24,6 +25,7 @@ import { until } from '../../../../until.js'
 import { fabricMod, startLibrary } from '../../mods/mods-folder.js'
 
 const { emptyInstance } = startLibrary()
+accounts.init()
 
 /** As a game does. */
 async function note(id: string, inGame: () => unknown = () => {}): Promise<void> {
@@ -126,18 +128,19 @@ test('a world that was put away still needs the mods that the player has removed
   cpSync(join(saves, 'Home'), away, { recursive: true })
 
   await mods.remove(id, 'boats-2.0.jar')
-  await install('1.0')
   assert.deepEqual(await missing(), [], 'the player knows what that costs the worlds here')
+  await install('1.0')
+  assert.deepEqual(await missing(), ['boats 2.0'], 'who removes a mod to update it expects no older one')
+  await mods.remove(id, 'boats-1.0.jar')
   cpSync(away, join(saves, 'Back at once'), { recursive: true })
-  assert.deepEqual(await missing(), ['boats 2.0'])
+  assert.deepEqual(await missing(), ['boats'])
   rmSync(join(saves, 'Back at once'), { recursive: true })
   await note(id)
   assert.deepEqual(await missing(), [])
   cpSync(away, join(saves, 'Home again'), { recursive: true })
-  assert.deepEqual(await missing(), ['boats 2.0'])
+  assert.deepEqual(await missing(), ['boats'])
   rmSync(join(saves, 'Home again'), { recursive: true })
 
-  await mods.remove(id, 'boats-1.0.jar')
   assert.deepEqual(await missing(), [])
   await note(id, () => cpSync(away, join(saves, 'During the game'), { recursive: true }))
   assert.deepEqual(await missing(), ['boats'])

@@ -2,6 +2,7 @@
 import { FAILURES } from '../../../../shared/failures.js'
 import type { LaunchRequest } from '../../../../shared/records/launch.js'
 import { CodedError } from '../../../util/errors.js'
+import * as accounts from '../../accounts/index.js'
 import { lastRisks } from '../../instance-recovery.js'
 import * as instances from '../../instances.js'
 
@@ -20,6 +21,7 @@ export interface Risk {
 const EVENING_MS = 8 * 60 * 60 * 1000
 /** These come with the version that the player has chosen. */
 const OF_VERSIONS: readonly RiskKind[] = ['version', 'loader']
+const OF_ACCOUNT = ' @'
 const FOR_GOOD = Number.MAX_SAFE_INTEGER
 
 /**
@@ -38,15 +40,21 @@ export function refuseUnknown(
 ): string[] {
   const known = agreedTo(instanceId)
   const until = risksForGood ? FOR_GOOD : Date.now() + EVENING_MS
-  if (risksWorlds) for (const part of asked.get(instanceId) ?? []) known.set(part, until)
+  if (risksWorlds) for (const part of asked.get(instanceId) ?? []) known.set(answerTo(part), until)
   for (const part of risks.flatMap(({ made }) => made)) known.set(part, FOR_GOOD)
-  const unknown = risks.filter(({ stake }) => !stake.every(part => (known.get(part) ?? 0) > Date.now()))
+  const isKnown = (part: string) => [part, answerTo(part)].some(key => (known.get(key) ?? 0) > Date.now())
+  const unknown = risks.filter(({ stake }) => !stake.every(isKnown))
   if (unknown.length === 0) return risks.flatMap(({ stake }) => stake)
   asked.set(
     instanceId,
     unknown.flatMap(({ stake }) => stake),
   )
   throw new CodedError(FAILURES.worlds, unknown.map(({ reason }) => reason).join(' '))
+}
+
+/** What one of several players on this computer has agreed to, nobody has told the others. */
+function answerTo(part: string): string {
+  return `${part}${OF_ACCOUNT}${accounts.active()?.id ?? ''}`
 }
 
 /** The name by which a part of a stake is remembered. */
@@ -63,7 +71,7 @@ export function keepAnswers(instanceId: string, stakes: readonly string[]): Reco
   const known = agreedTo(instanceId)
   const now = Date.now()
   for (const [part, until] of known) {
-    if (stakes.includes(part)) continue
+    if (stakes.some(stake => part === stake || part.startsWith(stake + OF_ACCOUNT))) continue
     const ofVersion = OF_VERSIONS.some(kind => part.startsWith(partOf(kind, '')))
     if (ofVersion && until > now) known.set(part, Math.min(until, now + EVENING_MS))
     else known.delete(part)
