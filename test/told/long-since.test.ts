@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { after, test } from 'node:test'
 import type { SignedInAccount } from '#app/main/services/accounts/store.js'
 import { memberOf, parseJson } from '#app/main/util/json.js'
-import { MS_OAUTH } from '#app/shared/constants.js'
+import { API, MS_OAUTH } from '#app/shared/constants.js'
 import { fabricMod } from '../main/services/mods/mods-folder.js'
 import { remove } from '../remove.js'
 import { type Answer, startWorld } from '../world/file-server.js'
@@ -20,7 +20,7 @@ import { writeUsedFolder } from './used-folder.js'
 
 const BUSY: Answer = { status: 503 }
 const CUT: Answer = { breaks: { how: 'close' } }
-// const NONSENSE: Answer = { body: '<html>Welcome to our hotel</html>' }
+const NONSENSE: Answer = { body: '<html>Welcome to our hotel</html>' }
 
 const folder = mkdtempSync(join(tmpdir(), 'pelto-told-'))
 /** Where two of the instances play. */
@@ -152,6 +152,22 @@ test('a launcher that was used for weeks goes on as written', LINUX, async () =>
   await story.restart()
   await story.ask('accounts:setActive', alex.id)
   await story.ask('instances:remove', 'castles', true)
+
+  const service = (route: string) => API.defaultBase + route
+  const { announcements, serverSearch, health, entitlements } = API.routes
+  await fails(service(announcements), NONSENSE, () => story.ask('telemetry:announcements', true))
+  await story.ask('telemetry:announcements', true)
+  await fails(service(serverSearch), CUT, () => story.ask('servers:search', 'redstone'))
+  await story.ask('servers:search', 'redstone')
+  await fails(service(health), BUSY, () => story.ask('telemetry:health'))
+  await story.ask('telemetry:health')
+  await fails(service(entitlements), CUT, () => story.ask('entitlements:refresh'))
+  await story.ask('entitlements:refresh')
+  await fails(service('/discord/link'), BUSY, () => story.ask('discord:link'))
+  await story.ask('discord:link')
+  await story.ask('settings:resetSection', 'minecraft')
+  await story.ask('settings:resetAll')
+  await story.ask('stats:reset')
   await story.stored()
   await story.end()
 })
