@@ -6,7 +6,7 @@ const DISABLED = '.disabled'
 /** In the names of mods that a search for a broken one has switched off, so that they are always found again. */
 const SET_ASIDE = ' (off during search)'
 /** The longest file name that common file systems allow. */
-export const MAX_NAME_BYTES = 255
+const MAX_NAME_BYTES = 255
 
 /** The loader skips names that begin with a dot. macOS writes such files beside those that it copies. */
 export function isModFile(name: string): boolean {
@@ -75,7 +75,7 @@ export function freeName(name: string, isTaken: (name: string) => boolean): stri
 }
 
 /** The longest beginning that fits, without cutting a character. */
-export function cutToBytes(text: string, maxBytes: number): string {
+function cutToBytes(text: string, maxBytes: number): string {
   if (Buffer.byteLength(text) <= maxBytes) return text
   let bytes = 0
   let cut = ''
