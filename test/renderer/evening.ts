@@ -441,6 +441,16 @@ export const REPLIES: Replies = {
   },
 }
 
+/** What is open has to follow, and whatever is pressed next. */
+export const RENAMED: Deed = [
+  'event:state',
+  {
+    instances: {
+      list: INSTANCES.map(instance => ({ ...instance, name: `${instance.name} II`, sharesWith: ['gone'] })),
+    },
+  },
+]
+
 /** For a story of each page: once it was left, news are no longer its matter. */
 export const LEFT: readonly Deed[] = [
   ['event:nav', { page: 'settings' }],

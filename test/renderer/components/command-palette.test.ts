@@ -54,7 +54,8 @@ test('Escape closes the palette before the form below it, wherever the player ha
   await launcher.click('.palette__foot')
   await launcher.press('Escape')
   await launcher.waitFor(`!document.querySelector('.palette')`)
-  assert.equal(await launcher.evaluate(`document.querySelector('.modal .input').value`), 'play.example.com')
+  const typed = `document.querySelector('.modal:not([data-leaving]) .input')?.value`
+  assert.equal(await launcher.evaluate(typed), 'play.example.com')
   await launcher.press('Escape')
   await launcher.waitFor(`!document.querySelector('.modal')`)
 })

@@ -128,6 +128,19 @@ test('a new instance is scrolled into view, however many there are', async () =>
   await launcher.ask('instances:remove', 'newest')
   await launcher.ask('instances:create', { name: 'Newest' })
   await launcher.waitFor(isInSight)
+
+  // What changes later leaves the player where they are.
+  await launcher.ask('instances:create', { name: 'Newest of all' })
+  await launcher.waitFor(`${SELECTED} === 'Newest of all' && ${isInSight}`)
+  const top = await launcher.evaluate(`(async () => {
+    const page = document.querySelector('${PAGE}')
+    page.scrollTo({ top: 0, behavior: 'instant' })
+    const { store } = await import('/page.js')
+    store.patch({ settings: { java: { maxMemoryMb: 5000 } } })
+    for (let frames = 0; frames < 3; frames++) await new Promise(requestAnimationFrame)
+    return page.scrollTop
+  })()`)
+  assert.equal(top, 0)
 })
 
 test('Play and the menu of a card are about its own instance', async () => {

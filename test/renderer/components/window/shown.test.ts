@@ -42,6 +42,10 @@ const scenes: Readonly<Record<string, Scene>> = {
     press: CARDS,
     stories: {
       'Somebody else plays': [['event:state', { accounts: { activeId: 'aino', active: aino } }]],
+      'Mods and servers are added': [
+        ['event:state', { mods: { count: 99 } }],
+        ['event:state', { servers: { count: 7 } }],
+      ],
       'The keyboard opens a list, not the card around it': ['Switch instance', '<Escape>', '<Enter>'],
     },
   }),

@@ -1,5 +1,5 @@
 import { after, before, test } from 'node:test'
-import { EVENING, INSTANCES, LEFT, NOW, REPLIES } from '../../evening.js'
+import { EVENING, INSTANCES, LEFT, NOW, RENAMED, REPLIES } from '../../evening.js'
 import { late, NEVER, openStage, type PushedEvent, refused, type Stage } from '../../shown.js'
 
 let stage: Stage
@@ -89,6 +89,7 @@ test('the home page shows and does the right things on a usual evening', () =>
         selects('kotipelto'),
         selects('empty'),
       ],
+      'Instances get other names': [RENAMED, 'picture launcher_mark.png Redstone bench II'],
       'News come for the figures and the badges': [
         ['event:state', { stats: { todayMs: 90 * MINUTE, launches: 46, badges: [] }, badges: [] }],
         ['event:state', { stats: { recentDays: FIFTEEN_DAYS } }],

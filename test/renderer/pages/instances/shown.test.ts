@@ -1,5 +1,5 @@
 import { after, before, test } from 'node:test'
-import { EVENING, INSTANCES, LEFT, NOW, REPLIES } from '../../evening.js'
+import { EVENING, INSTANCES, LEFT, NOW, RENAMED, REPLIES } from '../../evening.js'
 import { openStage, refused, type Stage } from '../../shown.js'
 
 let stage: Stage
@@ -26,6 +26,7 @@ test('everything on an instance’s card is for this instance', () =>
     typed: { 'Search instances…': ' BENCH 1.20' },
     stories: {
       'The page is left': LEFT,
+      'Instances get other names, and share their mods': [RENAMED, 'Edit Redstone bench II'],
       'A game starts and ends': [
         ['event:gameState', { state: 'preparing', instanceId: 'kotipelto' }],
         ['event:gameState', { state: 'running', instanceId: 'kotipelto', instanceName: 'Kotipelto' }],

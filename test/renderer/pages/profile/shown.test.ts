@@ -1,6 +1,6 @@
 import { after, before, test } from 'node:test'
 import type { BadgeRow } from '#app/shared/records/stats.js'
-import { ACCOUNTS, EVENING, LEFT, NOW, REPLIES } from '../../evening.js'
+import { ACCOUNTS, EVENING, LEFT, NOW, RENAMED, REPLIES } from '../../evening.js'
 import { NEVER, openStage, type Replies, refused, type Stage } from '../../shown.js'
 
 const HOUR = 3_600_000
@@ -95,6 +95,7 @@ test('the profile shows who plays and what they have reached, and every button d
     events: [['event:state', { accounts: as().accounts, stats: { launches: 46, badges: BADGES } }]],
     stories: {
       'The page is left': LEFT,
+      'Instances get other names': [RENAMED],
       'The connection goes, and somebody else plays': [
         ['event:net', { online: false, checkedAt: NOW }],
         ['event:state', { accounts: as(SISKO).accounts }],
