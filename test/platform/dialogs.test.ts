@@ -68,6 +68,9 @@ test(
     // Returns what it was asked for.
     writeFileSync(zenity, '#!/bin/sh\necho "$*"\n')
     assert.match((await openFolder({ title: 'Folder' })) ?? '', /--directory/)
+    const packs = { name: 'Packs', extensions: ['zip', 'mrpack'] }
+    const opened = await openFile({ title: 'Open', filters: [packs] })
+    assert.ok(opened?.endsWith('--file-filter=Packs | *.[zZ][iI][pP] *.[mM][rR][pP][aA][cC][kK]'))
     const saved = await saveFile({ title: 'Save', defaultName: 'mods.json' })
     assert.match(saved ?? '', /--save .*--filename=\S*mods\.json/)
     writeFileSync(zenity, '#!/bin/sh\nexit 1\n')

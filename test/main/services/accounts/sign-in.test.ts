@@ -284,6 +284,9 @@ test('every refusal by a service says what to do', async () => {
     delete alex.trouble
     assert.equal((await accounts.refresh(alex.id)).name, alex.name, 'the sign-in has outlived the refusals')
   }
+  process.env.PELTO_MS_CLIENT_ID = DIRECTORY_CLIENT
+  alex.trouble = 'outage'
+  await assert.rejects(accounts.refresh(signedInBefore(alex)), /having problems/, 'nobody was refused')
 })
 
 test("an expired sign-in stays marked until the next one, and a lost connection doesn't expire any", async () => {
