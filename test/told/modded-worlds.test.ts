@@ -1,5 +1,5 @@
 /** Several instances, their mods, and games that end well and badly. */
-import { mkdirSync, mkdtempSync, readdirSync, utimesSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { after, test } from 'node:test'
@@ -27,8 +27,9 @@ const put = (name: string, content: Buffer | string) => {
   writeFileSync(join(folder, name), content)
   return join(folder, name)
 }
-const fabricMod = (name: string, version: string, more = {}) =>
+const fabricMod = (name: string, version: string, more = {}, files = {}) =>
   jar({
+    ...files,
     'fabric.mod.json': JSON.stringify({ schemaVersion: 1, id: name.toLowerCase(), name, version, ...more }),
   })
 
@@ -206,7 +207,8 @@ test('worlds with mods are played as written', LINUX, async () => {
   await story.ask('mods:installProject', 'OOOO', null, 'pelto-smp')
   await story.ask('mods:install', {
     paths: ['Oars', 'Rafts', 'Fabric-API'].map(name => {
-      return put(`${name.toLowerCase()}-1.0.jar`, fabricMod(name, '1.0'))
+      const block = { [`assets/${name.toLowerCase()}/blockstates/block.json`]: '{}' }
+      return put(`${name.toLowerCase()}-1.0.jar`, fabricMod(name, '1.0', {}, block))
     }),
   })
   await story.ask('settings:patch', {
@@ -223,5 +225,13 @@ test('worlds with mods are played as written', LINUX, async () => {
     if (round) process.kill(round.pid, 'SIGABRT')
     return until(() => launcher.told('event:gameState').at(-1)?.state === 'stopped')
   })
+
+  await story.ask('play:launch', { version: '9.9' })
+  await story.ask('play:status')
+  await story.ask('instances:update', 'pelto-smp', { gameDirOverride: game('rafts') })
+  await story.ask('instances:remove', 'rafts')
+  await story.shows('What is known of the worlds that both had', () =>
+    readFileSync(join(dataDir, 'instances', 'pelto-smp', 'last-game.json'), 'utf8'),
+  )
   await story.end()
 })

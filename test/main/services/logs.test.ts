@@ -307,6 +307,8 @@ describe('the game logs', () => {
     logs.noteGoodEnd(id)
     clock.mock.restore()
     assert.deepEqual(await suspects(), ['lamp', 'hat'])
+    logs.noteSearch({ instanceId: id, outcome: 'culprit', candidates })
+    assert.deepEqual(await suspects(), ['lamp', 'hat'], 'one of them is to blame')
     logs.noteSearch({ instanceId: id, outcome: 'not-mods', candidates })
     writeFileSync(file, `Exception in thread "main" java.lang.Error: provided by 'lamp'`)
     assert.deepEqual(await suspects(), ['lamp'])

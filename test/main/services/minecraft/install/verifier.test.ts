@@ -60,10 +60,8 @@ test('an asset with the right size and the wrong bytes is found, and repaired by
   )
   const victim = join(objects, name)
   writeFileSync(victim, Buffer.alloc(64))
-  assert.deepEqual(
-    (await verify(id, '1.20.4')).corrupt.sample.items.map(({ file }) => file),
-    [victim],
-  )
+  const { healthy, corrupt } = await verify(id, '1.20.4')
+  assert.deepEqual([healthy, corrupt.sample.items.map(({ file }) => file)], [false, [victim]])
   await install(id, '1.20.4', { recheck: true, verifyChecksums: false })
   assert.equal((await verify(id, '1.20.4')).healthy, true)
 })
