@@ -119,6 +119,9 @@ describe('the instances', () => {
     rmSync(file, { force: true })
     instances.init()
     assert.equal(instances.get(id)?.version, '1.21.11', 'a newer one would convert the world')
+    cpSync(paths.instanceGame(id), paths.instanceGame('barn'), { recursive: true, preserveTimestamps: true })
+    assert.equal(instances.leftoverOf('Barn')?.version, '1.21.11', 'the player has put worlds there')
+    rmSync(paths.instance('barn'), { recursive: true })
 
     const elsewhere = mkdtempSync(join(root, 'drive-'))
     const instance = instances.create({ name: 'Größe', memory: 3072 })

@@ -269,7 +269,9 @@ export function findInstances(): (Record<string, unknown> & { id: string })[] {
 
 /** The version that an instance was played with last; empty if nobody can tell. */
 export function lastVersion(id: string): string {
-  return textOf(memberOf(readNote(noteOf(id)), 'instance', 'version')) ?? gameOf(lastPlayed(id))
+  const noted = textOf(memberOf(readNote(noteOf(id)), 'instance', 'version')) ?? gameOf(lastPlayed(id))
+  // Players also put the worlds of other launchers there.
+  return noted || (versionOfWorlds(paths.instanceGame(id)) ?? '')
 }
 
 function noteOf(id: string): string {

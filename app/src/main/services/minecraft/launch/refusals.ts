@@ -47,7 +47,7 @@ export function refuseHalfTheMods(instanceId: string, { searchRound }: LaunchReq
   askedSearch = startedAt
   const loss = risksWorlds
     ? 'Worlds that you open now lose what these mods have added.'
-    : 'Your worlds don’t need them. You won’t be asked again during this search.'
+    : 'They don’t seem to add anything to worlds. You won’t be asked again during this search.'
   throw new CodedError(
     FAILURES.search,
     `You’re looking for a broken mod in ${instanceName}, so some of your mods are off. ${loss}`,
