@@ -438,8 +438,13 @@ describe('Play', () => {
     await mods.setEnabled(id, 'boats.jar', false)
     await assert.rejects(play(), { code: 'E_WORLDS', message: /now they’re off: Boats 2\./ })
     await mods.remove(id, 'boats.jar.disabled')
+    await assert.rejects(play(), { code: 'E_WORLDS', message: /then removed them: Boats 2\./ })
+    await play(true)
     await play()
+    // As for an update.
     await mods.remove(id, 'boats-1.jar')
+    await assert.rejects(play(), { code: 'E_WORLDS', message: /then removed them: Boats\./ })
+    await mods.install(id, [friends])
     await play()
   })
 

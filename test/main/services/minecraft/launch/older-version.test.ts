@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import * as accounts from '#app/main/services/accounts/index.js'
 import { noteLastGame } from '#app/main/services/instance-recovery.js'
 import * as instances from '#app/main/services/instances.js'
 import { neededMods } from '#app/main/services/minecraft/launch/last-mods.js'
@@ -10,6 +11,7 @@ import { jar } from '../../../../world/jar.js'
 import { fabricMod, startLibrary } from '../../mods/mods-folder.js'
 
 const { emptyInstance } = startLibrary()
+accounts.init()
 
 /** An instance with a world, and with these versions of mods that add something to it. */
 function modded() {

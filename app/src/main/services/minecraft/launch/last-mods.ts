@@ -73,6 +73,15 @@ export function missingMods(instanceId: string, listed: readonly ListedMod[]): M
   return missingAmong(earlierMods(instanceId), listed)
 }
 
+/**
+ * The names of the mods that the player has removed since the last game. Most want to play without them, but some to
+ * update them, and then forget one. The next game forgets them.
+ */
+export function removedMods(instanceId: string, listed: readonly ListedMod[]): string[] {
+  const removed = lastGameOf(instanceId).removed.filter(({ id }) => id !== '')
+  return missingAmong(removed, listed).map(({ name }) => name)
+}
+
 /** Those of the last game here, and of worlds that the player has brought. */
 function earlierMods(instanceId: string): PlayedMod[] {
   return unique([...lastGameOf(instanceId).mods, ...broughtMods(instanceId).flatMap(({ mods }) => mods)])

@@ -21,6 +21,7 @@ import {
   mayHaveWorlds,
   missingAmong,
   missingMods,
+  removedMods,
 } from './last-mods.js'
 
 export const NEEDS_MODS =
@@ -160,6 +161,7 @@ async function modRisk(instanceId: string, { searchRound }: LaunchRequest): Prom
     ...new Set(missing.filter(({ isOff }) => isOff === areOff).map(({ name }) => name)),
   ]
   const gone = namesOf(false)
+  const removed = removedMods(instanceId, listed).filter(name => !gone.includes(name))
   const passedOver = await mods.passedOver(listed)
   const loaded = listed.filter(mod => !passedOver.has(mod))
   // A search for a broken mod has already said that its games are for new worlds.
@@ -172,10 +174,12 @@ async function modRisk(instanceId: string, { searchRound }: LaunchRequest): Prom
   const ignored = unused.filter(({ blocked }) => !blocked).map(({ displayName }) => displayName)
   // A search has asked about those that it has switched off.
   const off = modBisect.searchAround(instanceId) ? [] : namesOf(true).filter(name => !banned.includes(name))
-  if (gone.length + off.length + outdated.length + unused.length === 0) return false
+  if (gone.length + removed.length + off.length + outdated.length + unused.length === 0) return false
   const reasons = [
     gone.length > 0 &&
       `Mods that your worlds were played with are gone or were never in ${instances.modsPath(instanceId)}: ${someOf(gone)}. Install them first. If they’re on another drive, connect it. A virus scanner may also have removed them.`,
+    removed.length > 0 &&
+      `You’ve played with these mods, and then removed them: ${someOf(removed)}. Install them again if one of your worlds needs them.`,
     off.length > 0 &&
       `You’ve played with these mods, and now they’re off: ${someOf(off)}. Switch them on again if one of your worlds needs them.`,
     outdated.length > 0 &&
@@ -191,7 +195,13 @@ async function modRisk(instanceId: string, { searchRound }: LaunchRequest): Prom
     ...stakeOf(
       'mods',
       instanceId,
-      [...gone, ...off, ...outdated, ...unused.map(({ fileName, size }) => `${fileName} ${size}`)],
+      [
+        ...gone,
+        ...removed,
+        ...off,
+        ...outdated,
+        ...unused.map(({ fileName, size }) => `${fileName} ${size}`),
+      ],
       worldsIn(instances.gamePath(instanceId)),
       loaded,
     ),

@@ -198,7 +198,7 @@ export function installedMods({ api, store }: PageContext, changed: () => void):
   async function remove(id: string): Promise<void> {
     const mod = find(id)
     if (!mod) return
-    const { displayName, fileName } = mod
+    const { displayName, fileName, addsContent } = mod
     const instance = instanceId
     const sharers = esc(sharersOf(instanceOf(instance)))
     await modal.confirm({
@@ -206,7 +206,8 @@ export function installedMods({ api, store }: PageContext, changed: () => void):
       title: `Remove ${displayName}?`,
       icon: 'trash',
       message: [
-        `${esc(withoutTurns(fileName))} moves out of the mods folder. The launcher keeps a backup. Worlds that need it lose what it has added.`,
+        `${esc(withoutTurns(fileName))} moves out of the mods folder. The launcher keeps a backup.`,
+        addsContent && 'Worlds that need it lose what it has added.',
         sharers && `It’s also gone from ${sharers}, where the mods are the same.`,
       ]
         .filter(Boolean)
