@@ -1,5 +1,7 @@
 /** Loaded into the launcher's process by `launcher.ts`, before the program itself. */
+import { syncBuiltinESMExports } from 'node:module'
 import { connect } from 'node:net'
+import os from 'node:os'
 import { createInterface } from 'node:readline'
 import { pathToFileURL } from 'node:url'
 import { isMainThread } from 'node:worker_threads'
@@ -27,6 +29,9 @@ if (isMainThread && socket) {
 }
 
 async function listen(address: string, dataFolder?: string): Promise<void> {
+  // Some settings depend on it.
+  os.totalmem = () => 16 * 1024 ** 3
+  syncBuiltinESMExports()
   const platform: typeof import('#app/platform/index.js') = await import(
     new URL('./platform-index.js', pathToFileURL(entry() ?? '')).href
   )

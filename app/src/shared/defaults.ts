@@ -166,5 +166,16 @@ export function visibleSettingsSections(admin?: unknown): SettingsSection[] {
   return SETTINGS_SECTIONS.filter(section => !section.adminOnly || admin === true)
 }
 
+/** The most that a game should have on a computer with this much memory, both in MB. */
+export function advisedMemory(machineMb: number): number {
+  const half = Math.round(machineMb / 2 / 512) * 512
+  return Math.max(2048, Math.min(half, 8192))
+}
+
+/** What it has until the player chooses. If the memory runs out, the game ends without saving. */
+export function usualMemory(machineMb: number): number {
+  return Math.min(SETTINGS_DEFAULTS.java.maxMemoryMb, advisedMemory(machineMb))
+}
+
 /** Memory sizes to choose from for an instance, in MB. */
 export const RAM_PRESETS: readonly number[] = [2048, 4096, 6144, 8192, 12288, 16384]

@@ -1,13 +1,15 @@
 import assert from 'node:assert/strict'
 import { mkdtempSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { syncBuiltinESMExports } from 'node:module'
+import os, { tmpdir } from 'node:os'
 import { join, sep } from 'node:path'
-import { after, before, beforeEach, describe, it } from 'node:test'
+import { after, before, beforeEach, describe, it, mock } from 'node:test'
 import * as settings from '#app/main/services/settings.js'
 import { logger } from '#app/main/util/logger.js'
 import { API } from '#app/shared/constants.js'
 import { SETTINGS_DEFAULTS, visibleSettingsSections } from '#app/shared/defaults.js'
 import { removeOnceClosed } from '../../remove.js'
+import { replace } from '../../replace.js'
 
 describe('the settings', () => {
   let folder: string
@@ -27,6 +29,8 @@ describe('the settings', () => {
       },
     }
     writeFileSync(join(folder, 'settings.json'), JSON.stringify(stored))
+    mock.method(os, 'totalmem', () => 3900 * 1024 * 1024)
+    syncBuiltinESMExports()
     settings.init(folder)
     assert.equal(settings.get('advanced.apiBaseUrl'), API.defaultBase)
     assert.deepEqual(settings.all().appearance, SETTINGS_DEFAULTS.appearance)
@@ -56,7 +60,17 @@ describe('the settings', () => {
     assert.deepEqual(settings.patch(broken).changed, [])
     settings.replace({ ...settings.all(), ...broken })
     assert.equal(settings.all().appearance.blur, 22)
-    assert.deepEqual(settings.all().java, SETTINGS_DEFAULTS.java)
+    assert.equal(settings.all().java.garbageCollector, 'auto')
+  })
+
+  it('leave memory for the system of a small computer, unless the player has chosen more', t => {
+    settings.replace({})
+    assert.equal(settings.get('java.maxMemoryMb'), 2048)
+    settings.patch({ java: { maxMemoryMb: 3072 } })
+    assert.equal(settings.get('java.maxMemoryMb'), 3072)
+    replace(t, os, 'totalmem', () => 7900 * 1024 * 1024)
+    settings.resetSection('java')
+    assert.equal(settings.get('java.maxMemoryMb'), 4096)
   })
 
   it('change the level of the log immediately', () => {

@@ -1,7 +1,8 @@
 import { existsSync } from 'node:fs'
+import { totalmem } from 'node:os'
 import { basename, sep, win32 } from 'node:path'
 import { API, APP } from '../../shared/constants.js'
-import { SETTINGS_DEFAULTS } from '../../shared/defaults.js'
+import { SETTINGS_DEFAULTS, usualMemory } from '../../shared/defaults.js'
 import type {
   JavaOptions,
   PerformanceProfile,
@@ -68,10 +69,11 @@ export function init(dataFolder: string): JsonStore<SettingsDocument> {
   // Players who have lost their settings would otherwise find none of their worlds.
   const gameDir = lastSharedFolder()
   const together = gameDir !== undefined && { useInstanceGameDir: false, gameDir }
+  const defaults = defaultsHere()
   const opened = new JsonStore<SettingsDocument>({
     file: paths.files.settings,
-    defaults: { ...SETTINGS_DEFAULTS, minecraft: { ...SETTINGS_DEFAULTS.minecraft, ...together } },
-    clean: document => deepMerge(structuredClone(SETTINGS_DEFAULTS), withoutStrayNumbers({ ...document })),
+    defaults: { ...defaults, minecraft: { ...defaults.minecraft, ...together } },
+    clean: document => deepMerge(structuredClone(defaults), withoutStrayNumbers({ ...document })),
     onCorrupt: (backup, error) =>
       log.warn('The settings could not be read. The launcher starts with its defaults.', {
         reason: error.message,
@@ -148,7 +150,7 @@ export function resetAll({ except = [] }: { except?: readonly string[] } = {}): 
 function reset(isWanted: (section: string) => boolean): SettingsChange {
   const { general, minecraft } = all()
   const { instanceId, gameDir, useInstanceGameDir } = minecraft
-  const defaults = Object.entries(SETTINGS_DEFAULTS).filter(([name]) => isWanted(name))
+  const defaults = Object.entries(defaultsHere()).filter(([name]) => isWanted(name))
   return opened().replace({
     ...deepMerge(
       { ...all(), ...Object.fromEntries(defaults) },
@@ -236,6 +238,12 @@ export function performanceProfile(): PerformanceProfile {
 /** Base address of the launcher's own service. */
 export function apiBase(): string {
   return all().advanced.apiBaseUrl || API.defaultBase
+}
+
+/** Those that suit this computer. */
+function defaultsHere(): SettingsDocument {
+  const maxMemoryMb = usualMemory(totalmem() / 1024 / 1024)
+  return { ...SETTINGS_DEFAULTS, java: { ...SETTINGS_DEFAULTS.java, maxMemoryMb } }
 }
 
 function opened(): JsonStore<SettingsDocument> {

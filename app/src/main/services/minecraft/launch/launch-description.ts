@@ -38,6 +38,8 @@ import {
 
 const MIN_HEAP_FLOOR_MB = 256
 const MAX_HEAP_FLOOR_MB = 512
+/** For the system, and for what the game needs besides its heap. */
+const RESERVE_MB = 1536
 const QUICK_PLAY = '--quickPlayMultiplayer'
 /** Snapshots from 13w16a to 13w24b, which don't start with a window size. */
 const WITHOUT_SIZE = /^13w(1[6-9]|2[0-4])[a-z]$/
@@ -169,9 +171,11 @@ export function wantsDemo(request: LaunchRequest): boolean {
 function heapOf(instance: InstanceRecord, java: SettingsDocument['java']): LaunchSpec['memory'] {
   const machineMb = Math.floor(totalmem() / 1024 / 1024)
   const wanted = clampMemory(instance.memory ?? java.maxMemoryMb, MAX_HEAP_FLOOR_MB, LIMITS.maxRamMb)
-  const maxMb = Math.max(MAX_HEAP_FLOOR_MB, Math.min(wanted, machineMb))
+  // If the system has none left, it ends the game in the middle of an evening, and what wasn't saved is gone.
+  const availableMb = Math.max(Math.floor(machineMb / 2), machineMb - RESERVE_MB)
+  const maxMb = Math.max(MAX_HEAP_FLOOR_MB, Math.min(wanted, availableMb))
   if (maxMb < wanted) {
-    const advice = `This computer has ${machineMb} MB of memory, so the game can’t have ${wanted} MB. Choose less in the settings.`
+    const advice = `This computer has ${machineMb} MB of memory, so the game gets ${maxMb} MB instead of ${wanted} MB. Choose less in the settings.`
     logs.pushGameLine(advice, 'launcher')
     log.warn(advice)
   }

@@ -1,13 +1,13 @@
+import { advisedMemory, usualMemory } from '../../../../shared/defaults.js'
 import { machineMemory, memoryRange } from '../../app/instances.js'
 import { getApi, setSetting, settings } from '../../app/state.js'
-import { clamp, formatCount, formatMemory, setChildren } from '../../core/dom.js'
+import { formatCount, formatMemory, setChildren } from '../../core/dom.js'
 import { el, panel, type StatusItem, settingRow, slider, statusLine } from '../widgets/index.js'
 import { stepBody } from './parts.js'
 
 export function memoryStep(): HTMLElement {
   const machine = machineMemory()
   const range = memoryRange()
-  const advised = clamp(Math.floor(machine / 2 / range.step) * range.step, 2048, 8192)
   const write = (immediate: boolean) => (value: number) =>
     setSetting('java.maxMemoryMb', value, { immediate })
   const amount = slider({
@@ -41,7 +41,7 @@ export function memoryStep(): HTMLElement {
     ]),
     el('p', {
       class: 'note',
-      text: `${formatMemory(advised)} is a good amount for this computer. Only large mod collections need more.`,
+      text: `Up to ${formatMemory(advisedMemory(machine))} is good for this computer. Only large mod collections need more than ${formatMemory(usualMemory(machine))}.`,
     }),
   )
 }

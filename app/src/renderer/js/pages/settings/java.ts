@@ -1,4 +1,4 @@
-import { RAM_PRESETS } from '../../../../shared/defaults.js'
+import { RAM_PRESETS, usualMemory } from '../../../../shared/defaults.js'
 import type { JavaDetection, JavaInstallation } from '../../../../shared/records/java.js'
 import { argumentProblem } from '../../../../shared/typed-java-options.js'
 import { announceDownload } from '../../app/download-toast.js'
@@ -200,7 +200,7 @@ function memoryPanel(): HTMLElement {
     }),
     settingRow({
       title: 'Common memory sizes',
-      hint: `This computer has ${formatMemory(machine)}. The usual size is 4 GB.`,
+      hint: `This computer has ${formatMemory(machine)}. The usual size is ${formatMemory(usualMemory(machine))}.`,
       control: el('div', { class: 'choices' }, presets),
     }),
     choiceRow('java.garbageCollector', 'Memory clean-up', 'How Java frees memory the game no longer needs.', [
