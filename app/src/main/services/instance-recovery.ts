@@ -383,7 +383,8 @@ function newestFirst(files: readonly string[]): string[] {
   return times.toSorted((one, other) => other.at - one.at).map(({ file }) => file)
 }
 
-function changedAt(file: string): number {
+/** 0 if nobody can tell. */
+export function changedAt(file: string): number {
   return statusOf(file)?.mtimeMs ?? 0
 }
 

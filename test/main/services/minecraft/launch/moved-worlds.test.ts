@@ -148,6 +148,34 @@ test('a world that was put away still needs the mods that the player has removed
   assert.deepEqual(await missing(), [])
 })
 
+test('a world that stays closed remembers for others what the player has removed', async () => {
+  const [own, friend] = [emptyInstance(), emptyInstance()]
+  const [home, copy] = [own, friend].map(({ id }) => join(instances.gamePath(id), 'saves', 'Home'))
+  const save = () => writeFileSync(join(home ?? '', 'level.dat'), 'Home')
+  const missing = async (id: string) => missingMods(id, (await mods.list(id)).mods).map(({ name }) => name)
+  const missingForFriend = async () => {
+    cpSync(home ?? '', copy ?? '', { recursive: true })
+    return missing(friend.id)
+  }
+  mkdirSync(home ?? '', { recursive: true })
+  save()
+  writeFileSync(
+    join(own.dir, 'boats.jar'),
+    fabricMod('boats', {}, { 'assets/boats/blockstates/oar.json': '{}' }),
+  )
+  await note(own.id)
+  await mods.remove(own.id, 'boats.jar')
+  for (const evening of ['on a server', 'on the next day']) {
+    await note(own.id)
+    assert.deepEqual([await missing(own.id), await missingForFriend()], [[], ['boats']], evening)
+  }
+  await note(own.id, async () => {
+    await sleep(20)
+    save()
+  })
+  assert.deepEqual(await missingForFriend(), [], 'it was open without them')
+})
+
 test('who is left in a folder knows the mods of a removed instance, and those of its own folder', async () => {
   const [old, next] = [emptyInstance(), emptyInstance()]
   const missing = async () => missingMods(next.id, (await mods.list(next.id)).mods).map(({ name }) => name)

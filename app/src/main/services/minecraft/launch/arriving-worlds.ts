@@ -62,10 +62,10 @@ export async function watchArrivals({
         continue
       }
       // The game's own new worlds have no list, and that of a large one may still be on its way.
-      const needed = modsOf(join(saves, name))?.mods
+      const needed = modsOf(join(saves, name))
       if (!needed) continue
       known.add(mark)
-      const missing = missingAmong(needed, loaded).map(mod => mod.name)
+      const missing = missingAmong([...needed.mods, ...needed.removed], loaded).map(mod => mod.name)
       if (missing.length === 0) continue
       log.info(`A world has arrived without mods that it needs: ${missing.length}`)
       mods.tell({ type: 'needed', instanceId, world: name, missing: someOf([...new Set(missing)]) })

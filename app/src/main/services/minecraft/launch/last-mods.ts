@@ -6,7 +6,7 @@
 import { basename, join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import type { ListedMod, ModLoaderId } from '../../../../shared/records/mods.js'
-import { addLastMods, type GameThen, lastGame, type PlayedMod } from '../../instance-recovery.js'
+import { addLastMods, changedAt, type GameThen, lastGame, type PlayedMod } from '../../instance-recovery.js'
 import { worldsIn } from '../../instance-removal.js'
 import * as instances from '../../instances.js'
 import * as mods from '../../mods/index.js'
@@ -92,13 +92,17 @@ export function broughtMods(instanceId: string): { world: string; mods: PlayedMo
   const players = playersOf(instanceId, instances.modsPath(instanceId))
   const { mods: last, removed, worldsThen } = lastGameOf(instanceId)
   return worldsIn(instances.gamePath(instanceId)).map(world => {
-    const { player = 0, mods = [] } = modsOf(world) ?? {}
+    const { player = 0, mods = [], removed: removedThere = [] } = modsOf(world) ?? {}
+    if (!players.includes(player)) return { world, mods: [...mods, ...removedThere] }
     const noted = worldsThen.includes(basename(world)) ? [...last, ...removed] : last
     // The player has removed the other mods while this world was put away.
-    const isBrought = (mod: PlayedMod) =>
-      !players.includes(player) || !noted.some(other => isAsNew(other, mod))
-    return { world, mods: mods.filter(isBrought) }
+    return { world, mods: without(mods, noted) }
   })
+}
+
+/** Those that none of the others can replace. */
+function without(mods: readonly PlayedMod[], others: readonly PlayedMod[]): PlayedMod[] {
+  return mods.filter(mod => !others.some(other => isAsNew(other, mod)))
 }
 
 function unique(mods: readonly PlayedMod[]): PlayedMod[] {
@@ -117,21 +121,31 @@ function isAsNew(mod: PlayedMod, other: PlayedMod): boolean {
  */
 export async function noteWorlds(instanceId: string, needed: readonly PlayedMod[]): Promise<void> {
   const player = instances.requireInstance(instanceId).created
-  for (const { world, mods } of broughtMods(instanceId)) {
-    const next = { player, mods: unique([...needed, ...mods]) }
-    const before = modsOf(world) ?? { player, mods: [] }
+  for (const { world, mods: brought } of broughtMods(instanceId)) {
+    const before = modsOf(world) ?? { player, mods: [], removed: [] }
+    const mods = unique([...needed, ...brought])
+    const next = { player, mods, removed: without(unique([...before.mods, ...before.removed]), mods) }
     if (!isDeepStrictEqual(before, next)) await noteMods(world, next)
   }
 }
 
-/** Call it when a game has ended. Worlds that have arrived meanwhile keep their own lists. */
+/**
+ * Call it when a game has ended. Worlds that have arrived meanwhile keep their own lists, and those that were open no
+ * longer need what the player had removed.
+ */
 export async function noteNewWorlds({ instanceId, startedAt, folder }: NotedGame): Promise<void> {
   if (folder === undefined) return
   const { mods, startedAt: notedAt } = lastGame(join(folder, 'mods'), [instanceId])
   // A round of a search for a broken mod leaves no note.
-  if (mods.length === 0 || notedAt < startedAt || notedAt > Date.now()) return
+  if (notedAt < startedAt || notedAt > Date.now()) return
   const player = instances.requireInstance(instanceId).created
-  for (const world of worldsIn(folder)) if (!modsOf(world)) await noteMods(world, { player, mods })
+  for (const world of worldsIn(folder)) {
+    const known = modsOf(world)
+    const wasOpen = known?.player === player && changedAt(join(world, 'level.dat')) > startedAt
+    if (known ? wasOpen && known.removed.length > 0 : mods.length > 0) {
+      await noteMods(world, { player, mods: known?.mods ?? mods, removed: [] })
+    }
+  }
 }
 
 /** When those instances were created that have played with this mods folder. */

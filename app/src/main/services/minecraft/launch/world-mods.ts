@@ -15,6 +15,8 @@ export interface WorldMods {
   /** When the instance was created in which the world was played last. Those of other computers have other times. */
   player: number
   mods: PlayedMod[]
+  /** The player has removed these, and not opened the world since. It has lost nothing, so others need them. */
+  removed: PlayedMod[]
 }
 
 const FILE = 'needed-mods.json'
@@ -32,15 +34,17 @@ export function modsOf(world: string): WorldMods | undefined {
     const status = statSync(file)
     if (!status.isFile() || status.size > MAX_BYTES) return undefined
     const note = parseJson(readFileSync(file))
-    const mods = listOf(memberOf(note, 'mods'), readPlayedMod)
-    if (!mods) return undefined
-    return {
-      player: numberOf(memberOf(note, 'player')) ?? 0,
-      mods: mods.map(mod => ({ ...mod, name: shortened(mod.name), version: shortened(mod.version) })),
-    }
+    const [mods, removed = []] = ['mods', 'removed'].map(name =>
+      listOf(memberOf(note, name), readPlayedMod)?.map(withShortTexts),
+    )
+    return mods && { player: numberOf(memberOf(note, 'player')) ?? 0, mods, removed }
   } catch {
     return undefined
   }
+}
+
+function withShortTexts(mod: PlayedMod): PlayedMod {
+  return { ...mod, name: shortened(mod.name), version: shortened(mod.version) }
 }
 
 function shortened(text: string): string {
