@@ -14,24 +14,33 @@ import { startLibrary } from '../../mods/mods-folder.js'
 
 const { emptyInstance } = startLibrary()
 
-test('the player is warned of a newer world that arrives in an old game, also under the name of another', async () => {
+test('the player is warned of newer worlds that arrive in an old game, also under the name of another or slowly', async () => {
   const { id } = emptyInstance()
-  const world = join(instances.gamePath(id), 'saves', 'New World')
-  const save = (...data: [string, nbt.NbtTag][]) => {
+  const [world, slow] = ['New World', 'Large'].map(name => join(instances.gamePath(id), 'saves', name))
+  assert.ok(world && slow)
+  const save = (world: string, ...data: [string, nbt.NbtTag][]) => {
     mkdirSync(world, { recursive: true })
     const root = nbt.compound([['Data', nbt.compound(data)]])
     writeFileSync(join(world, 'level.dat'), gzipSync(nbt.write({ root })))
   }
-  save()
+  save(world)
+  mkdirSync(join(slow, 'region'), { recursive: true })
   const told: ModEvent[] = []
   const stopListening = mods.on(event => event.type === 'tooNew' && told.push(event))
-  const ended = until(() => told.length > 0)
+  const ended = until(() => told.length > 1)
   const startedAt = Date.now()
   await watchArrivals({ instanceId: id, startedAt, releaseTime: '2015-12-09T00:00:00Z', ended })
   rmSync(world, { recursive: true })
   await sleep(20)
-  save(['Version', nbt.compound([['Name', nbt.string('26.2')]])])
+  for (const name of [world, slow]) save(name, ['Version', nbt.compound([['Name', nbt.string('26.2')]])])
   await ended
   stopListening()
-  assert.deepEqual(told, [{ type: 'tooNew', instanceId: id, world: 'New World' }])
+  const about = { type: 'tooNew', instanceId: id }
+  assert.deepEqual(
+    new Set(told),
+    new Set([
+      { ...about, world: 'New World' },
+      { ...about, world: 'Large' },
+    ]),
+  )
 })

@@ -2,10 +2,11 @@
  * A running game also shows worlds that the player brings only now, and opens them without the mods or the version that
  * they need.
  */
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { listFolder } from '../../../util/files.js'
 import { logger } from '../../../util/logger.js'
 import { bornAt, isForged, isNewerThan } from '../../instance-recovery.js'
+import { worldsIn } from '../../instance-removal.js'
 import * as instances from '../../instances.js'
 import * as mods from '../../mods/index.js'
 import * as fabric from '../install/fabric.js'
@@ -30,11 +31,11 @@ export async function watchArrivals({
 }): Promise<void> {
   const saves = join(folder, 'saves')
   const released = Date.parse(releaseTime ?? '')
-  // An earlier launcher may have started the game.
+  // An earlier launcher may have started the game. A large world that is still being copied isn't one yet.
   const known = new Set(
-    listFolder(saves)
-      .filter(name => bornAt(join(saves, name)) <= startedAt)
-      .map(markOf),
+    worldsIn(folder)
+      .filter(world => bornAt(world) <= startedAt)
+      .map(world => markOf(basename(world))),
   )
   // The game calls every first world the same, so one can take the place of another.
   function markOf(name: string): string {
