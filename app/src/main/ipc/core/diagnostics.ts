@@ -72,10 +72,12 @@ function cacheSizes(): Promise<CacheSizes> {
 }
 
 async function measure(): Promise<CacheSizes> {
-  const { cache, meta, libraries, assets, versions, instances, runtimes, backups } = paths
+  const { cache, meta, libraries, assets, versions, instances, runtimes } = paths
   const data = paths.root ?? ''
   const icons = join(cache, ICON_DIR)
-  const removedMods = join(backups, 'mods', 'removed')
+  // Players keep copies of their worlds beside it.
+  const keptMods = join(paths.backups, 'mods')
+  const removedMods = join(keptMods, 'removed')
   const folders = {
     cache,
     meta,
@@ -86,16 +88,16 @@ async function measure(): Promise<CacheSizes> {
     instances,
     runtimes,
     removedMods,
-    backups,
+    keptMods,
     data,
   }
-  const { backups: kept, ...sizes } = await folderSizes(data, folders)
+  const { keptMods: kept, ...sizes } = await folderSizes(data, folders)
   const gameFiles = sizes.libraries + sizes.assets + sizes.versions + sizes.runtimes
   return {
     ...sizes,
     replacedMods: kept - sizes.removedMods,
     total: sizes.cache + sizes.meta + gameFiles + sizes.instances + kept,
-    backupFolder: backups,
+    backupFolder: keptMods,
   }
 }
 

@@ -15,6 +15,7 @@ import {
   noteNewWorlds,
   noteWorlds,
   passOnMods,
+  removedMods,
 } from '#app/main/services/minecraft/launch/last-mods.js'
 import { refuseMissingMods } from '#app/main/services/minecraft/launch/refusals.js'
 import * as mods from '#app/main/services/mods/index.js'
@@ -148,14 +149,14 @@ test('a world that was put away still needs the mods that the player has removed
   assert.deepEqual(await missing(), [])
 })
 
-test('a world that stays closed remembers for others what the player has removed', async () => {
+test('the player is asked about removed mods, and others, too, until the world was open without them', async () => {
   const [own, friend] = [emptyInstance(), emptyInstance()]
   const [home, copy] = [own, friend].map(({ id }) => join(instances.gamePath(id), 'saves', 'Home'))
   const save = () => writeFileSync(join(home ?? '', 'level.dat'), 'Home')
-  const missing = async (id: string) => missingMods(id, (await mods.list(id)).mods).map(({ name }) => name)
+  const removed = async () => removedMods(own.id, (await mods.list(own.id)).mods)
   const missingForFriend = async () => {
     cpSync(home ?? '', copy ?? '', { recursive: true })
-    return missing(friend.id)
+    return missingMods(friend.id, (await mods.list(friend.id)).mods).map(({ name }) => name)
   }
   mkdirSync(home ?? '', { recursive: true })
   save()
@@ -167,13 +168,13 @@ test('a world that stays closed remembers for others what the player has removed
   await mods.remove(own.id, 'boats.jar')
   for (const evening of ['on a server', 'on the next day']) {
     await note(own.id)
-    assert.deepEqual([await missing(own.id), await missingForFriend()], [[], ['boats']], evening)
+    assert.deepEqual([await removed(), await missingForFriend()], [['boats'], ['boats']], evening)
   }
   await note(own.id, async () => {
     await sleep(20)
     save()
   })
-  assert.deepEqual(await missingForFriend(), [], 'it was open without them')
+  assert.deepEqual([await removed(), await missingForFriend()], [[], []])
 })
 
 test('who is left in a folder knows the mods of a removed instance, and those of its own folder', async () => {

@@ -74,12 +74,13 @@ export function missingMods(instanceId: string, listed: readonly ListedMod[]): M
 }
 
 /**
- * The names of the mods that the player has removed since the last game. Most want to play without them, but some to
- * update them, and then forget one. The next game forgets them.
+ * The names of the mods that the player has removed, as long as there are worlds that weren't open without them. Most
+ * want to play without these mods, but some to update them, and then forget one.
  */
 export function removedMods(instanceId: string, listed: readonly ListedMod[]): string[] {
-  const removed = lastGameOf(instanceId).removed.filter(({ id }) => id !== '')
-  return missingAmong(removed, listed).map(({ name }) => name)
+  const ofWorlds = worldsIn(instances.gamePath(instanceId)).flatMap(world => modsOf(world)?.removed ?? [])
+  const removed = [...lastGameOf(instanceId).removed, ...ofWorlds].filter(({ id }) => id !== '')
+  return [...new Set(missingAmong(removed, listed).map(({ name }) => name))]
 }
 
 /** Those of the last game here, and of worlds that the player has brought. */
