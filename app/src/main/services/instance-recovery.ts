@@ -66,6 +66,8 @@ const MAX_LEVEL_BYTES = 64 * 1024 * 1024
 const FORGE_MARKS = ['fml', 'FML'].map(name =>
   Buffer.from([TAG.COMPOUND, 0, name.length, ...Buffer.from(name)]),
 )
+/** The data packs of mods are named after them. Fabric's own and those of the game say nothing about mods. */
+const PACK_OF_MOD = /^(?!minecraft:|fabric:)([a-z][\w-]{1,63}):/
 /** What the game notes in each world, and the releases of 1.9 and 1.8, the first versions that did. */
 const NOTED_SINCE = [
   ['Version', Date.parse('2016-02-29')],
@@ -372,6 +374,17 @@ export function isForged(world: string): boolean {
   } catch {
     return false
   }
+}
+
+/**
+ * The ids of mods that a world was last open with. Fabric only notes those that bring optional data packs: most that do
+ * also add blocks or landscapes.
+ */
+export function modsNamedBy(world: string): string[] {
+  const packs = dataOf(world)?.get('DataPacks')
+  const enabled = packs?.type === TAG.COMPOUND ? packs.value.get('Enabled') : undefined
+  const names = enabled?.type === TAG.LIST ? enabled.value.map(asString) : []
+  return names.flatMap(name => PACK_OF_MOD.exec(name ?? '')?.[1] ?? [])
 }
 
 function levelOf(world: string): Buffer {

@@ -17,13 +17,14 @@ import {
   passOnMods,
   removedMods,
 } from '#app/main/services/minecraft/launch/last-mods.js'
-import { refuseMissingMods } from '#app/main/services/minecraft/launch/refusals.js'
+import { refuseMissingMods, refuseRisks } from '#app/main/services/minecraft/launch/refusals.js'
 import * as mods from '#app/main/services/mods/index.js'
 import { paths } from '#app/main/services/paths.js'
 import * as nbt from '#app/main/util/nbt.js'
 import type { ModEvent } from '#app/shared/records/mods.js'
 import { until } from '../../../../until.js'
 import { fabricMod, startLibrary } from '../../mods/mods-folder.js'
+import { specFor } from './spec.js'
 
 const { emptyInstance } = startLibrary()
 accounts.init()
@@ -286,6 +287,32 @@ test('a world that was brought during a game has more to lose than one that the 
   const [harbour = ''] = worldsIn(instances.gamePath(friend.id))
   await play(() => cpSync(harbour, join(instances.gamePath(own.id), 'saves', 'Harbour'), { recursive: true }))
   await assert.rejects(refuseMissingMods(own.id, {}), { code: 'E_WORLDS' })
+})
+
+test('a world from another launcher opens without the mods that it names only if the player agrees', async () => {
+  const { id, dir } = emptyInstance()
+  const world = join(instances.gamePath(id), 'saves', 'Harbour')
+  const save = () => {
+    const packs = ['vanilla', 'fabric', 'file/mine:1.zip', 'better_boats:more'].map(nbt.string)
+    const enabled = nbt.compound([['Enabled', nbt.list(nbt.TAG.STRING, packs)]])
+    const root = nbt.compound([['Data', nbt.compound([['DataPacks', enabled]])]])
+    writeFileSync(join(world, 'level.dat'), gzipSync(nbt.write({ root })))
+  }
+  const ask = () => refuseRisks(specFor(instances.requireInstance(id), '', []), {}, null)
+  mkdirSync(world, { recursive: true })
+  save()
+  const question = { code: 'E_WORLDS', message: /“Harbour”.*such as better_boats\./ }
+  await assert.rejects(ask, question)
+  await note(id)
+  await assert.rejects(ask, question, 'it was never opened here')
+  writeFileSync(join(dir, 'boats.jar'), fabricMod('better-boats'))
+  await ask()
+  await note(id, async () => {
+    await sleep(20)
+    save()
+  })
+  rmSync(join(dir, 'boats.jar'))
+  await ask()
 })
 
 test('a first world doesn’t need the mods that the player has switched off before it', async () => {

@@ -131,8 +131,8 @@ export async function noteWorlds(instanceId: string, needed: readonly PlayedMod[
 }
 
 /**
- * Call it when a game has ended. Worlds that have arrived meanwhile keep their own lists, and those that were open no
- * longer need what the player had removed.
+ * Call it when a game has ended. Worlds that have arrived meanwhile keep their own lists. Those that were open get one
+ * even without mods, and no longer need what the player had removed.
  */
 export async function noteNewWorlds({ instanceId, startedAt, folder }: NotedGame): Promise<void> {
   if (folder === undefined) return
@@ -142,8 +142,8 @@ export async function noteNewWorlds({ instanceId, startedAt, folder }: NotedGame
   const player = instances.requireInstance(instanceId).created
   for (const world of worldsIn(folder)) {
     const known = modsOf(world)
-    const wasOpen = known?.player === player && changedAt(join(world, 'level.dat')) > startedAt
-    if (known ? wasOpen && known.removed.length > 0 : mods.length > 0) {
+    const wasOpen = changedAt(join(world, 'level.dat')) > startedAt
+    if (known ? wasOpen && known.player === player && known.removed.length > 0 : wasOpen || mods.length > 0) {
       await noteMods(world, { player, mods: known?.mods ?? mods, removed: [] })
     }
   }

@@ -5,7 +5,7 @@ import { FAILURES } from '../../../../shared/failures.js'
 import type { LaunchRequest } from '../../../../shared/records/launch.js'
 import type { ListedMod } from '../../../../shared/records/mods.js'
 import { CodedError } from '../../../util/errors.js'
-import { bornAt, isForged, isNewerThan, knowsGame } from '../../instance-recovery.js'
+import { bornAt, isForged, isNewerThan, knowsGame, modsNamedBy } from '../../instance-recovery.js'
 import { worldsIn } from '../../instance-removal.js'
 import * as instances from '../../instances.js'
 import * as modBisect from '../../mod-bisect.js'
@@ -23,6 +23,7 @@ import {
   missingMods,
   removedMods,
 } from './last-mods.js'
+import { modsOf } from './world-mods.js'
 
 export const NEEDS_MODS =
   'Without your mods, your worlds would lose everything that these have added, so the game doesn’t start.'
@@ -98,6 +99,7 @@ export async function refuseRisks(
     lostMods,
     // A search for a broken mod has already said that its games are for new worlds.
     !request.searchRound && forgeRisk(instanceId),
+    !request.searchRound && (await strangeModsRisk(instanceId)),
     withoutLoader !== null && loaderRisk(instanceId, withoutLoader, newer),
   ]
   return refuseUnknown(
@@ -216,6 +218,30 @@ function forgeRisk(instanceId: string): Risk | false {
   if (worlds.length === 0) return false
   return {
     reason: `Forge has saved worlds here: ${worldNames(worlds)}. Its mods can’t be in this game, and these worlds lose everything that they have added.`,
+    ...stakeOf('forge', instanceId, [], worlds),
+  }
+}
+
+/**
+ * Many players bring only their worlds from another launcher. A world that names several mods is fine if one of them is
+ * here, because the names aren't always those by which the loader knows the mods.
+ */
+async function strangeModsRisk(instanceId: string): Promise<Risk | false> {
+  const { mods: listed } = await mods.list(instanceId)
+  const plain = (id: string) => id.toLowerCase().replaceAll(/[_-]/g, '')
+  const present = listed
+    .filter(({ enabled }) => enabled)
+    .flatMap(({ modId, provides = [] }) => [modId ?? '', ...provides].map(plain))
+  const strange = worldsIn(instances.gamePath(instanceId))
+    // Those that were played here have a better list.
+    .filter(world => !modsOf(world) && !isForged(world))
+    .map(world => ({ world, named: modsNamedBy(world) }))
+    .filter(({ named }) => named.length > 0 && !named.some(id => present.includes(plain(id))))
+  if (strange.length === 0) return false
+  const worlds = strange.map(({ world }) => world)
+  const names = [...new Set(strange.flatMap(({ named }) => named))]
+  return {
+    reason: `Another launcher has played these worlds with mods that you don’t have here: ${worldNames(worlds)}. Install the mods first, such as ${someOf(names)}. Otherwise, these worlds lose everything that the mods have added.`,
     ...stakeOf('forge', instanceId, [], worlds),
   }
 }
