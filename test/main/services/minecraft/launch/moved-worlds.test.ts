@@ -178,6 +178,29 @@ test('the player is asked about removed mods, and others, too, until the world w
   assert.deepEqual([await removed(), await missingForFriend()], [[], []])
 })
 
+test('a world that stays closed needs none of the mods that the player only tries on servers', async () => {
+  const { id, dir } = emptyInstance()
+  const home = join(instances.gamePath(id), 'saves', 'Home')
+  const save = () => writeFileSync(join(home, 'level.dat'), 'Home')
+  const removed = async () => removedMods(id, (await mods.list(id)).mods)
+  const add = (mod: string) =>
+    writeFileSync(
+      join(dir, `${mod}.jar`),
+      fabricMod(mod, {}, { [`assets/${mod}/blockstates/part.json`]: '{}' }),
+    )
+  add('boats')
+  await note(id, () => {
+    mkdirSync(home, { recursive: true })
+    save()
+  })
+  add('trains')
+  await note(id)
+  for (const mod of ['boats', 'trains']) await mods.remove(id, `${mod}.jar`)
+  assert.deepEqual(await removed(), ['boats', 'trains'])
+  await note(id)
+  assert.deepEqual(await removed(), ['boats'])
+})
+
 test('who is left in a folder knows the mods of a removed instance, and those of its own folder', async () => {
   const [old, next] = [emptyInstance(), emptyInstance()]
   const missing = async () => missingMods(next.id, (await mods.list(next.id)).mods).map(({ name }) => name)

@@ -13,9 +13,12 @@ import * as mods from '../../mods/index.js'
 import { compareVersions } from '../../mods/version-ranges.js'
 import * as fabric from '../install/fabric.js'
 import type { NotedGame } from './launch-notes.js'
-import { modsOf, noteMods } from './world-mods.js'
+import { modsOf, noteMods, type WorldMods } from './world-mods.js'
 
 const OTHER_LOADERS: ReadonlySet<ModLoaderId> = new Set(['forge', 'neoforge', 'quilt'])
+
+/** The worlds of the running game. If the launcher ends first, they count as opened with all of its mods. */
+const worldsAtStart = new Map<string, { state: string; noted: WorldMods; ifClosed: WorldMods }>()
 
 export interface MissingMod {
   mod: PlayedMod
@@ -122,17 +125,23 @@ function isAsNew(mod: PlayedMod, other: PlayedMod): boolean {
  */
 export async function noteWorlds(instanceId: string, needed: readonly PlayedMod[]): Promise<void> {
   const player = instances.requireInstance(instanceId).created
-  for (const { world, mods: brought } of broughtMods(instanceId)) {
-    const before = modsOf(world) ?? { player, mods: [], removed: [] }
+  const worlds = broughtMods(instanceId).map(brought => ({ ...brought, state: stateOf(brought.world) }))
+  for (const { world, mods: brought, state } of worlds) {
+    const before = modsOf(world)
+    const earlier = unique([...(before?.mods ?? []), ...(before?.removed ?? [])])
     const mods = unique([...needed, ...brought])
-    const next = { player, mods, removed: without(unique([...before.mods, ...before.removed]), mods) }
-    if (!isDeepStrictEqual(before, next)) await noteMods(world, next)
+    const removed = without(earlier, mods)
+    const noted = { player, mods, removed }
+    if (!isDeepStrictEqual(before ?? { player, mods: [], removed: [] }, noted)) await noteMods(world, noted)
+    // Without a list, nobody knows which of these mods the world was open with.
+    const ifClosed = before ? { ...noted, mods: earlier.filter(mod => !removed.includes(mod)) } : noted
+    worldsAtStart.set(world, { state, noted, ifClosed })
   }
 }
 
 /**
- * Call it when a game has ended. Worlds that have arrived meanwhile keep their own lists. Those that were open get one
- * even without mods, and no longer need what the player had removed.
+ * Call it when a game has ended. Worlds that have arrived meanwhile keep their own lists. Those that were open no longer
+ * need what the player had removed, and the others don't need what is new.
  */
 export async function noteNewWorlds({ instanceId, startedAt, folder }: NotedGame): Promise<void> {
   if (folder === undefined) return
@@ -142,11 +151,21 @@ export async function noteNewWorlds({ instanceId, startedAt, folder }: NotedGame
   const player = instances.requireInstance(instanceId).created
   for (const world of worldsIn(folder)) {
     const known = modsOf(world)
-    const wasOpen = changedAt(join(world, 'level.dat')) > startedAt
-    if (known ? wasOpen && known.player === player && known.removed.length > 0 : wasOpen || mods.length > 0) {
-      await noteMods(world, { player, mods: known?.mods ?? mods, removed: [] })
+    const then = worldsAtStart.get(world)
+    worldsAtStart.delete(world)
+    if (!known) {
+      const isSaved = changedAt(join(world, 'level.dat')) > startedAt
+      if (isSaved || mods.length > 0) await noteMods(world, { player, mods, removed: [] })
+    } else if (then && isDeepStrictEqual(known, then.noted)) {
+      const next = stateOf(world) === then.state ? then.ifClosed : { ...known, removed: [] }
+      if (!isDeepStrictEqual(known, next)) await noteMods(world, next)
     }
   }
+}
+
+/** Changes each time a game opens the world, whatever clock its disk has. */
+function stateOf(world: string): string {
+  return ['session.lock', 'level.dat'].map(name => changedAt(join(world, name))).join(' ')
 }
 
 /** When those instances were created that have played with this mods folder. */
