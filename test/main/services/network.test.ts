@@ -122,7 +122,11 @@ describe('the network status', () => {
     const probesAfter = async (ms: number): Promise<void> => {
       const { checkedAt } = network.status()
       mock.timers.tick(ms)
-      while (network.status().checkedAt === checkedAt) await new Promise(setImmediate)
+      const end = performance.now() + 20_000
+      while (network.status().checkedAt === checkedAt) {
+        assert.ok(performance.now() < end, 'nobody looks again')
+        await new Promise(setImmediate)
+      }
       await new Promise(setImmediate)
     }
     const restsFor = async (ms: number): Promise<void> => {

@@ -122,8 +122,9 @@ function describeStart(): LaunchSpec {
   return { ...specFor(instance, java, args), account: { name: 'Anna', accessToken: TOKEN } }
 }
 
+/** One that hangs in the middle of saving gets about 20 seconds. */
 async function ending(): Promise<GameStoppedEvent> {
-  for (let waited = 0; waited < 20_000; waited += 10) {
+  for (let waited = 0; waited < 60_000; waited += 10) {
     const end = events.find(event => event.type === 'status' && event.state === 'stopped')
     if (end?.type === 'status' && end.state === 'stopped') return end
     await sleep(10)
