@@ -326,8 +326,13 @@ test('a world from another launcher opens without the mods that it names only if
   save()
   const question = { code: 'E_WORLDS', message: /“Harbour”.*such as better_boats\./ }
   await assert.rejects(ask, question)
+  writeFileSync(
+    join(dir, 'carts.jar'),
+    fabricMod('carts', {}, { 'assets/carts/blockstates/rail.json': '{}' }),
+  )
+  await sleep(20)
   await note(id)
-  await assert.rejects(ask, question, 'it was never opened here')
+  await assert.rejects(ask, question, 'it was never open here')
   writeFileSync(join(dir, 'boats.jar'), fabricMod('better-boats'))
   await ask()
   await note(id, async () => {

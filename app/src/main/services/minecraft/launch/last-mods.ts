@@ -6,7 +6,15 @@
 import { basename, join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import type { ListedMod, ModLoaderId } from '../../../../shared/records/mods.js'
-import { addLastMods, changedAt, type GameThen, lastGame, type PlayedMod } from '../../instance-recovery.js'
+import {
+  addLastMods,
+  changedAt,
+  type GameThen,
+  isForged,
+  lastGame,
+  modsNamedBy,
+  type PlayedMod,
+} from '../../instance-recovery.js'
 import { worldsIn } from '../../instance-removal.js'
 import * as instances from '../../instances.js'
 import * as mods from '../../mods/index.js'
@@ -104,6 +112,24 @@ export function broughtMods(instanceId: string): { world: string; mods: PlayedMo
   })
 }
 
+/**
+ * Worlds from another launcher, if none of the mods that they name is here. One is enough, because the names aren't always
+ * those by which the loader knows the mods. Worlds that were open here have a better list.
+ */
+export function strangeWorlds(
+  gameFolder: string,
+  listed: readonly ListedMod[],
+): { world: string; named: string[] }[] {
+  const plain = (id: string) => id.toLowerCase().replaceAll(/[_-]/g, '')
+  const present = listed
+    .filter(({ enabled }) => enabled)
+    .flatMap(({ modId, provides = [] }) => [modId ?? '', ...provides].map(plain))
+  return worldsIn(gameFolder)
+    .filter(world => !modsOf(world) && !isForged(world))
+    .map(world => ({ world, named: modsNamedBy(world) }))
+    .filter(({ named }) => named.length > 0 && !named.some(id => present.includes(plain(id))))
+}
+
 /** Those that none of the others can replace. */
 function without(mods: readonly PlayedMod[], others: readonly PlayedMod[]): PlayedMod[] {
   return mods.filter(mod => !others.some(other => isAsNew(other, mod)))
@@ -126,12 +152,15 @@ function isAsNew(mod: PlayedMod, other: PlayedMod): boolean {
 export async function noteWorlds(instanceId: string, needed: readonly PlayedMod[]): Promise<void> {
   const player = instances.requireInstance(instanceId).created
   const worlds = broughtMods(instanceId).map(brought => ({ ...brought, state: stateOf(brought.world) }))
+  const { mods: listed } = await mods.list(instanceId)
+  const strange = strangeWorlds(instances.gamePath(instanceId), listed).map(({ world }) => world)
   for (const { world, mods: brought, state } of worlds) {
+    if (strange.includes(world)) continue
     const before = modsOf(world)
     const earlier = unique([...(before?.mods ?? []), ...(before?.removed ?? [])])
-    const mods = unique([...needed, ...brought])
-    const removed = without(earlier, mods)
-    const noted = { player, mods, removed }
+    const next = unique([...needed, ...brought])
+    const removed = without(earlier, next)
+    const noted = { player, mods: next, removed }
     if (!isDeepStrictEqual(before ?? { player, mods: [], removed: [] }, noted)) await noteMods(world, noted)
     // Without a list, nobody knows which of these mods the world was open with.
     const ifClosed = before ? { ...noted, mods: earlier.filter(mod => !removed.includes(mod)) } : noted
@@ -145,17 +174,20 @@ export async function noteWorlds(instanceId: string, needed: readonly PlayedMod[
  */
 export async function noteNewWorlds({ instanceId, startedAt, folder }: NotedGame): Promise<void> {
   if (folder === undefined) return
-  const { mods, startedAt: notedAt } = lastGame(join(folder, 'mods'), [instanceId])
+  const { mods: played, startedAt: notedAt } = lastGame(join(folder, 'mods'), [instanceId])
   // A round of a search for a broken mod leaves no note.
   if (notedAt < startedAt || notedAt > Date.now()) return
   const player = instances.requireInstance(instanceId).created
+  const { mods: listed } = await mods.list(instanceId)
+  const strange = strangeWorlds(folder, listed).map(({ world }) => world)
   for (const world of worldsIn(folder)) {
     const known = modsOf(world)
     const then = worldsAtStart.get(world)
     worldsAtStart.delete(world)
     if (!known) {
       const isSaved = changedAt(join(world, 'level.dat')) > startedAt
-      if (isSaved || mods.length > 0) await noteMods(world, { player, mods, removed: [] })
+      const isNew = played.length > 0 && !strange.includes(world)
+      if (isSaved || isNew) await noteMods(world, { player, mods: played, removed: [] })
     } else if (then && isDeepStrictEqual(known, then.noted)) {
       const next = stateOf(world) === then.state ? then.ifClosed : { ...known, removed: [] }
       if (!isDeepStrictEqual(known, next)) await noteMods(world, next)

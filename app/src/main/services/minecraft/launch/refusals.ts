@@ -5,7 +5,7 @@ import { FAILURES } from '../../../../shared/failures.js'
 import type { LaunchRequest } from '../../../../shared/records/launch.js'
 import type { ListedMod } from '../../../../shared/records/mods.js'
 import { CodedError } from '../../../util/errors.js'
-import { bornAt, isForged, isNewerThan, knowsGame, modsNamedBy } from '../../instance-recovery.js'
+import { bornAt, isForged, isNewerThan, knowsGame } from '../../instance-recovery.js'
 import { worldsIn } from '../../instance-removal.js'
 import * as instances from '../../instances.js'
 import * as modBisect from '../../mod-bisect.js'
@@ -22,8 +22,8 @@ import {
   missingAmong,
   missingMods,
   removedMods,
+  strangeWorlds,
 } from './last-mods.js'
-import { modsOf } from './world-mods.js'
 
 export const NEEDS_MODS =
   'Without your mods, your worlds would lose everything that these have added, so the game doesn’t start.'
@@ -222,21 +222,10 @@ function forgeRisk(instanceId: string): Risk | false {
   }
 }
 
-/**
- * Many players bring only their worlds from another launcher. A world that names several mods is fine if one of them is
- * here, because the names aren't always those by which the loader knows the mods.
- */
+/** Many players bring only their worlds from another launcher. */
 async function strangeModsRisk(instanceId: string): Promise<Risk | false> {
   const { mods: listed } = await mods.list(instanceId)
-  const plain = (id: string) => id.toLowerCase().replaceAll(/[_-]/g, '')
-  const present = listed
-    .filter(({ enabled }) => enabled)
-    .flatMap(({ modId, provides = [] }) => [modId ?? '', ...provides].map(plain))
-  const strange = worldsIn(instances.gamePath(instanceId))
-    // Those that were played here have a better list.
-    .filter(world => !modsOf(world) && !isForged(world))
-    .map(world => ({ world, named: modsNamedBy(world) }))
-    .filter(({ named }) => named.length > 0 && !named.some(id => present.includes(plain(id))))
+  const strange = strangeWorlds(instances.gamePath(instanceId), listed)
   if (strange.length === 0) return false
   const worlds = strange.map(({ world }) => world)
   const names = [...new Set(strange.flatMap(({ named }) => named))]
