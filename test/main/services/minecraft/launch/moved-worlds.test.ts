@@ -47,6 +47,17 @@ async function note(id: string, inGame: () => unknown = () => {}): Promise<void>
   await noteNewWorlds({ ...start, folder: instances.gamePath(id) })
 }
 
+/** As another launcher's game has saved it. */
+function levelWithBoats(savedAt = 0): Buffer {
+  const packs = ['vanilla', 'fabric', 'file/mine:1.zip', 'better_boats:more'].map(nbt.string)
+  const enabled = nbt.compound([['Enabled', nbt.list(nbt.TAG.STRING, packs)]])
+  const data = nbt.compound([
+    ['DataPacks', enabled],
+    ['LastPlayed', { type: nbt.TAG.LONG, value: BigInt(savedAt) }],
+  ])
+  return gzipSync(nbt.write({ root: nbt.compound([['Data', data]]) }))
+}
+
 async function removeAll(id: string): Promise<void> {
   // Watching begins in the background, and Windows can't delete a watched folder.
   await until(() => mods.unwatch(id))
@@ -261,7 +272,7 @@ test('worlds that are made or arrive during a game know their own mods', async (
 
   const told: ModEvent[] = []
   const stopListening = mods.on(event => event.type === 'needed' && told.push(event))
-  const ended = until(() => told.length > 1)
+  const ended = until(() => told.length > 2)
   await watchArrivals({ instanceId: other.id, startedAt: Date.now(), ended })
   // The player installs the mod too late for this game.
   add(other.dir, 'boats')
@@ -269,12 +280,15 @@ test('worlds that are made or arrive during a game know their own mods', async (
   cpSync(made, join(instances.gamePath(other.id), 'saves', 'Now'), { recursive: true })
   const level = join(save(other.id, 'Old factory'), 'level.dat')
   writeFileSync(level, gzipSync(nbt.write({ root: nbt.compound([['fml', nbt.compound()]]) })))
+  writeFileSync(join(save(other.id, 'Made with packs'), 'level.dat'), levelWithBoats(Date.now() + 1000))
+  writeFileSync(join(save(other.id, 'Harbour'), 'level.dat'), levelWithBoats())
   await ended
   stopListening()
   const about = { type: 'needed', instanceId: other.id }
   const expected = [
     { ...about, world: 'Now', missing: 'boats' },
     { ...about, world: 'Old factory', missing: null },
+    { ...about, world: 'Harbour', missing: 'better_boats' },
   ]
   assert.deepEqual(new Set(told), new Set(expected))
   await mods.remove(modded.id, 'boats.jar')
@@ -315,12 +329,7 @@ test('a world that was brought during a game has more to lose than one that the 
 test('a world from another launcher opens without the mods that it names only if the player agrees', async () => {
   const { id, dir } = emptyInstance()
   const world = join(instances.gamePath(id), 'saves', 'Harbour')
-  const save = () => {
-    const packs = ['vanilla', 'fabric', 'file/mine:1.zip', 'better_boats:more'].map(nbt.string)
-    const enabled = nbt.compound([['Enabled', nbt.list(nbt.TAG.STRING, packs)]])
-    const root = nbt.compound([['Data', nbt.compound([['DataPacks', enabled]])]])
-    writeFileSync(join(world, 'level.dat'), gzipSync(nbt.write({ root })))
-  }
+  const save = () => writeFileSync(join(world, 'level.dat'), levelWithBoats())
   const ask = () => refuseRisks(specFor(instances.requireInstance(id), '', []), {}, null)
   mkdirSync(world, { recursive: true })
   save()

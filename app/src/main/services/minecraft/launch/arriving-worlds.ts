@@ -10,7 +10,7 @@ import { worldsIn } from '../../instance-removal.js'
 import * as instances from '../../instances.js'
 import * as mods from '../../mods/index.js'
 import * as fabric from '../install/fabric.js'
-import { missingAmong } from './last-mods.js'
+import { missingAmong, strangeMods } from './last-mods.js'
 import type { NotedGame } from './launch-notes.js'
 import { someOf } from './refusals.js'
 import { modsOf } from './world-mods.js'
@@ -60,6 +60,12 @@ export async function watchArrivals({
       if (isNewerThan(released, join(saves, name))) {
         known.add(mark)
         mods.tell({ type: 'tooNew', instanceId, world: name })
+        continue
+      }
+      const strange = strangeMods(join(saves, name), loaded, startedAt)
+      if (strange.length > 0) {
+        known.add(mark)
+        mods.tell({ type: 'needed', instanceId, world: name, missing: someOf([...new Set(strange)]) })
         continue
       }
       // The game's own new worlds have no list, and that of a large one may still be on its way.

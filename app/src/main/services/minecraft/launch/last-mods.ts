@@ -113,21 +113,15 @@ export function broughtMods(instanceId: string): { world: string; mods: PlayedMo
 }
 
 /**
- * Worlds from another launcher, if none of the mods that they name is here. One is enough, because the names aren't always
- * those by which the loader knows the mods. Worlds that were open here have a better list.
+ * The mods that a world from another launcher names, if none of them is here. One is enough, because the names aren't
+ * always those by which the loader knows the mods. Worlds that were open here have a better list.
  */
-export function strangeWorlds(
-  gameFolder: string,
-  listed: readonly ListedMod[],
-): { world: string; named: string[] }[] {
+export function strangeMods(world: string, listed: readonly ListedMod[], until?: number): string[] {
+  const named = modsOf(world) || isForged(world) ? [] : modsNamedBy(world, until)
   const plain = (id: string) => id.toLowerCase().replaceAll(/[_-]/g, '')
-  const present = listed
-    .filter(({ enabled }) => enabled)
-    .flatMap(({ modId, provides = [] }) => [modId ?? '', ...provides].map(plain))
-  return worldsIn(gameFolder)
-    .filter(world => !modsOf(world) && !isForged(world))
-    .map(world => ({ world, named: modsNamedBy(world) }))
-    .filter(({ named }) => named.length > 0 && !named.some(id => present.includes(plain(id))))
+  const isHere = ({ enabled, modId, provides = [] }: ListedMod) =>
+    enabled && [modId ?? '', ...provides].some(id => named.some(name => plain(name) === plain(id)))
+  return listed.some(isHere) ? [] : named
 }
 
 /** Those that none of the others can replace. */
@@ -153,9 +147,8 @@ export async function noteWorlds(instanceId: string, needed: readonly PlayedMod[
   const player = instances.requireInstance(instanceId).created
   const worlds = broughtMods(instanceId).map(brought => ({ ...brought, state: stateOf(brought.world) }))
   const { mods: listed } = await mods.list(instanceId)
-  const strange = strangeWorlds(instances.gamePath(instanceId), listed).map(({ world }) => world)
   for (const { world, mods: brought, state } of worlds) {
-    if (strange.includes(world)) continue
+    if (strangeMods(world, listed).length > 0) continue
     const before = modsOf(world)
     const earlier = unique([...(before?.mods ?? []), ...(before?.removed ?? [])])
     const next = unique([...needed, ...brought])
@@ -179,14 +172,13 @@ export async function noteNewWorlds({ instanceId, startedAt, folder }: NotedGame
   if (notedAt < startedAt || notedAt > Date.now()) return
   const player = instances.requireInstance(instanceId).created
   const { mods: listed } = await mods.list(instanceId)
-  const strange = strangeWorlds(folder, listed).map(({ world }) => world)
   for (const world of worldsIn(folder)) {
     const known = modsOf(world)
     const then = worldsAtStart.get(world)
     worldsAtStart.delete(world)
     if (!known) {
       const isSaved = changedAt(join(world, 'level.dat')) > startedAt
-      const isNew = played.length > 0 && !strange.includes(world)
+      const isNew = played.length > 0 && strangeMods(world, listed).length === 0
       if (isSaved || isNew) await noteMods(world, { player, mods: played, removed: [] })
     } else if (then && isDeepStrictEqual(known, then.noted)) {
       const next = stateOf(world) === then.state ? then.ifClosed : { ...known, removed: [] }

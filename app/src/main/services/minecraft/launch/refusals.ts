@@ -22,7 +22,7 @@ import {
   missingAmong,
   missingMods,
   removedMods,
-  strangeWorlds,
+  strangeMods,
 } from './last-mods.js'
 
 export const NEEDS_MODS =
@@ -225,10 +225,11 @@ function forgeRisk(instanceId: string): Risk | false {
 /** Many players bring only their worlds from another launcher. */
 async function strangeModsRisk(instanceId: string): Promise<Risk | false> {
   const { mods: listed } = await mods.list(instanceId)
-  const strange = strangeWorlds(instances.gamePath(instanceId), listed)
-  if (strange.length === 0) return false
-  const worlds = strange.map(({ world }) => world)
-  const names = [...new Set(strange.flatMap(({ named }) => named))]
+  const worlds = worldsIn(instances.gamePath(instanceId)).filter(
+    world => strangeMods(world, listed).length > 0,
+  )
+  if (worlds.length === 0) return false
+  const names = [...new Set(worlds.flatMap(world => strangeMods(world, listed)))]
   return {
     reason: `Another launcher has played these worlds with mods that you don’t have here: ${worldNames(worlds)}. Install the mods first, such as ${someOf(names)}. Otherwise, these worlds lose everything that the mods have added.`,
     ...stakeOf('forge', instanceId, [], worlds),
