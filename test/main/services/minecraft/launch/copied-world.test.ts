@@ -20,11 +20,13 @@ test('a game may go on saving its world if the player has copied that, or if its
   utimesSync(join(world, 'session.lock'), minuteAgo, minuteAgo)
   let isSaved = false
   untilSaved(folder, Date.now()).then(() => (isSaved = true))
-  // A game that writes nothing for 15 seconds has saved everything.
-  for (let second = 0; second < 18; second += 1) {
+  for (let second = 0; second < 12; second += 1) {
     appendFileSync(region, 'chunk')
     utimesSync(region, minuteAgo, minuteAgo)
     await sleep(1000)
     assert.equal(isSaved, false, `after ${second} seconds`)
   }
+  // It waits for a slow disk. After half a minute without a change, it would have saved everything.
+  await sleep(22_000)
+  assert.equal(isSaved, false)
 })

@@ -7,10 +7,10 @@ import { worldsIn } from '../../instance-removal.js'
 /** How often to look for changes. All times are counted in looks, because the computer may sleep in between. */
 export const QUIET_MS = 1500
 /**
- * While a game saves a world, it may write nothing for 15 seconds: it first finishes what it's doing, and after each
- * dimension it waits until everything is on the disk, which can be slow. The player and their things come last.
+ * While a game saves a world, it may write nothing for half a minute: after each dimension it waits until everything is on
+ * the disk, and a cheap USB stick takes that long for a few hundred chunks. The player and their things come last.
  */
-const LONGEST_PAUSE = 10
+const LONGEST_PAUSE = 20
 /** Half an hour. Thousands of chunks take minutes on an old disk, but a game that never stops does something else. */
 const LIMIT = 1200
 /** If the worlds are on another computer, their times are those of its clock. */
