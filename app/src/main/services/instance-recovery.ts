@@ -378,12 +378,12 @@ export function isForged(world: string): boolean {
 
 /**
  * The ids of mods that a world was last open with. Fabric only notes those that bring optional data packs: most that do
- * also add blocks or landscapes. None if the world was saved after `until`.
+ * also add blocks or landscapes. None if the world may have been saved after `until`.
  */
 export function modsNamedBy(world: string, until = Number.POSITIVE_INFINITY): string[] {
   const data = dataOf(world)
   const savedAt = data?.get('LastPlayed')
-  if (savedAt?.type === TAG.LONG && savedAt.value > until) return []
+  if (until < Number.POSITIVE_INFINITY && !(savedAt?.type === TAG.LONG && savedAt.value <= until)) return []
   const packs = data?.get('DataPacks')
   const enabled = packs?.type === TAG.COMPOUND ? packs.value.get('Enabled') : undefined
   const names = enabled?.type === TAG.LIST ? enabled.value.map(asString) : []

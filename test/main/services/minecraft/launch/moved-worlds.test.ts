@@ -342,6 +342,13 @@ test('a world from another launcher opens without the mods that it names only if
   await sleep(20)
   await note(id)
   await assert.rejects(ask, question, 'it was never open here')
+  const inner = { 'META-INF/jars/boats.jar': fabricMod('better_boats') }
+  writeFileSync(
+    join(dir, 'ships.jar'),
+    fabricMod('ships', { jars: [{ file: 'META-INF/jars/boats.jar' }] }, inner),
+  )
+  await ask()
+  rmSync(join(dir, 'ships.jar'))
   writeFileSync(join(dir, 'boats.jar'), fabricMod('better-boats'))
   await ask()
   await note(id, async () => {

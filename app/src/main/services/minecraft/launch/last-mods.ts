@@ -118,10 +118,22 @@ export function broughtMods(instanceId: string): { world: string; mods: PlayedMo
  */
 export function strangeMods(world: string, listed: readonly ListedMod[], until?: number): string[] {
   const named = modsOf(world) || isForged(world) ? [] : modsNamedBy(world, until)
-  const plain = (id: string) => id.toLowerCase().replaceAll(/[_-]/g, '')
   const isHere = ({ enabled, modId, provides = [] }: ListedMod) =>
-    enabled && [modId ?? '', ...provides].some(id => named.some(name => plain(name) === plain(id)))
+    enabled && isAmong([modId ?? '', ...provides], named)
   return listed.some(isHere) ? [] : named
+}
+
+/** Whether one of these mods is inside the jar of another one. */
+export async function areInside(listed: readonly ListedMod[], named: readonly string[]): Promise<boolean> {
+  const parts = await Promise.all(
+    listed.map(({ enabled, file }) => (enabled && file ? mods.readParts(file) : [])),
+  )
+  return parts.flat().some(({ ids }) => isAmong(ids, named))
+}
+
+function isAmong(ids: readonly string[], named: readonly string[]): boolean {
+  const plain = (id: string) => id.toLowerCase().replaceAll(/[_-]/g, '')
+  return ids.some(id => named.some(name => plain(name) === plain(id)))
 }
 
 /** Those that none of the others can replace. */

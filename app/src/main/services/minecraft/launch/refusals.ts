@@ -15,6 +15,7 @@ import * as fabric from '../install/fabric.js'
 import type { LaunchSpec, PreparedLaunch } from '../types.js'
 import { partOf, type Risk, type RiskKind, refuseUnknown } from './agreed-risks.js'
 import {
+  areInside,
   broughtMods,
   ignoredMods,
   lastGameOf,
@@ -230,6 +231,7 @@ async function strangeModsRisk(instanceId: string): Promise<Risk | false> {
   )
   if (worlds.length === 0) return false
   const names = [...new Set(worlds.flatMap(world => strangeMods(world, listed)))]
+  if (await areInside(listed, names)) return false
   return {
     reason: `Another launcher has played these worlds with mods that you don’t have here: ${worldNames(worlds)}. Install the mods first, such as ${someOf(names)}. Otherwise, these worlds lose everything that the mods have added.`,
     ...stakeOf('forge', instanceId, [], worlds),
