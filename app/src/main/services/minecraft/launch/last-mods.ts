@@ -183,15 +183,17 @@ export async function noteNewWorlds({ instanceId, startedAt, folder }: NotedGame
   // A round of a search for a broken mod leaves no note.
   if (notedAt < startedAt || notedAt > Date.now()) return
   const player = instances.requireInstance(instanceId).created
-  const { mods: listed } = await mods.list(instanceId)
   for (const world of worldsIn(folder)) {
     const known = modsOf(world)
     const then = worldsAtStart.get(world)
     worldsAtStart.delete(world)
     if (!known) {
       const isSaved = changedAt(join(world, 'level.dat')) > startedAt
-      const isNew = played.length > 0 && strangeMods(world, listed).length === 0
-      if (isSaved || isNew) await noteMods(world, { player, mods: played, removed: [] })
+      // Whoever lists the mods first takes the news that they have changed.
+      const isStrange = async () =>
+        strangeMods(world, (await mods.list(instanceId)).mods, startedAt).length > 0
+      if (isSaved || (played.length > 0 && !(await isStrange())))
+        await noteMods(world, { player, mods: played, removed: [] })
     } else if (then && isDeepStrictEqual(known, then.noted)) {
       const next = stateOf(world) === then.state ? then.ifClosed : { ...known, removed: [] }
       if (!isDeepStrictEqual(known, next)) await noteMods(world, next)
