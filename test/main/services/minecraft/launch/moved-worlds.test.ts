@@ -48,8 +48,8 @@ async function note(id: string, inGame: () => unknown = () => {}): Promise<void>
 }
 
 /** As another launcher's game has saved it. */
-function levelWithBoats(savedAt = 0): Buffer {
-  const packs = ['vanilla', 'fabric', 'file/mine:1.zip', 'better_boats:more'].map(nbt.string)
+function levelWithBoats(savedAt = 0, mod = 'better_boats'): Buffer {
+  const packs = ['vanilla', 'fabric', 'file/mine:1.zip', `${mod}:more`].map(nbt.string)
   const enabled = nbt.compound([['Enabled', nbt.list(nbt.TAG.STRING, packs)]])
   const data = nbt.compound([
     ['DataPacks', enabled],
@@ -348,6 +348,11 @@ test('a world from another launcher opens without the mods that it names only if
     fabricMod('ships', { jars: [{ file: 'META-INF/jars/boats.jar' }] }, inner),
   )
   await ask()
+  const station = join(instances.gamePath(id), 'saves', 'Station')
+  mkdirSync(station)
+  writeFileSync(join(station, 'level.dat'), levelWithBoats(0, 'trains'))
+  await assert.rejects(ask, { code: 'E_WORLDS', message: /worlds .*: “Station”\..*such as trains\./ })
+  rmSync(station, { recursive: true })
   rmSync(join(dir, 'ships.jar'))
   writeFileSync(join(dir, 'boats.jar'), fabricMod('better-boats'))
   await ask()

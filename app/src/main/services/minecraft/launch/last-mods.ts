@@ -123,15 +123,16 @@ export function strangeMods(world: string, listed: readonly ListedMod[], until?:
   return listed.some(isHere) ? [] : named
 }
 
-/** Whether one of these mods is inside the jar of another one. */
-export async function areInside(listed: readonly ListedMod[], named: readonly string[]): Promise<boolean> {
+/** The ids of all mods that the loader finds, also inside the jars of others. */
+export async function idsInside(listed: readonly ListedMod[]): Promise<string[]> {
   const parts = await Promise.all(
     listed.map(({ enabled, file }) => (enabled && file ? mods.readParts(file) : [])),
   )
-  return parts.flat().some(({ ids }) => isAmong(ids, named))
+  return parts.flat().flatMap(({ ids }) => ids)
 }
 
-function isAmong(ids: readonly string[], named: readonly string[]): boolean {
+/** Whether one of these ids is among the names. */
+export function isAmong(ids: readonly string[], named: readonly string[]): boolean {
   const plain = (id: string) => id.toLowerCase().replaceAll(/[_-]/g, '')
   return ids.some(id => named.some(name => plain(name) === plain(id)))
 }
@@ -190,8 +191,7 @@ export async function noteNewWorlds({ instanceId, startedAt, folder }: NotedGame
     if (!known) {
       const isSaved = changedAt(join(world, 'level.dat')) > startedAt
       // Whoever lists the mods first takes the news that they have changed.
-      const isStrange = async () =>
-        strangeMods(world, (await mods.list(instanceId)).mods, startedAt).length > 0
+      const isStrange = async () => strangeMods(world, (await mods.list(instanceId)).mods).length > 0
       if (isSaved || (played.length > 0 && !(await isStrange())))
         await noteMods(world, { player, mods: played, removed: [] })
     } else if (then && isDeepStrictEqual(known, then.noted)) {

@@ -15,9 +15,10 @@ import * as fabric from '../install/fabric.js'
 import type { LaunchSpec, PreparedLaunch } from '../types.js'
 import { partOf, type Risk, type RiskKind, refuseUnknown } from './agreed-risks.js'
 import {
-  areInside,
   broughtMods,
+  idsInside,
   ignoredMods,
+  isAmong,
   lastGameOf,
   mayHaveWorlds,
   missingAmong,
@@ -226,12 +227,14 @@ function forgeRisk(instanceId: string): Risk | false {
 /** Many players bring only their worlds from another launcher. */
 async function strangeModsRisk(instanceId: string): Promise<Risk | false> {
   const { mods: listed } = await mods.list(instanceId)
-  const worlds = worldsIn(instances.gamePath(instanceId)).filter(
-    world => strangeMods(world, listed).length > 0,
-  )
-  if (worlds.length === 0) return false
-  const names = [...new Set(worlds.flatMap(world => strangeMods(world, listed)))]
-  if (await areInside(listed, names)) return false
+  const candidates = worldsIn(instances.gamePath(instanceId))
+    .map(world => ({ world, named: strangeMods(world, listed) }))
+    .filter(({ named }) => named.length > 0)
+  const inside = candidates.length > 0 ? await idsInside(listed) : []
+  const strange = candidates.filter(({ named }) => !isAmong(inside, named))
+  if (strange.length === 0) return false
+  const worlds = strange.map(({ world }) => world)
+  const names = [...new Set(strange.flatMap(({ named }) => named))]
   return {
     reason: `Another launcher has played these worlds with mods that you don’t have here: ${worldNames(worlds)}. Install the mods first, such as ${someOf(names)}. Otherwise, these worlds lose everything that the mods have added.`,
     ...stakeOf('forge', instanceId, [], worlds),
