@@ -5,7 +5,7 @@ import { after } from 'node:test'
 import * as instances from '#app/main/services/instances.js'
 import { paths } from '#app/main/services/paths.js'
 import * as settings from '#app/main/services/settings.js'
-import { remove } from '../../../remove.js'
+import { removeOnceClosed } from '../../../remove.js'
 import { startWorld, type World } from '../../../world/file-server.js'
 import type { GameOptions } from '../../../world/game-files.js'
 import { type GameServices, playGame } from '../../../world/game-services.js'
@@ -26,8 +26,7 @@ export async function startGameWorld(): Promise<{
     await world.close()
     instances.flush()
     settings.get().flush()
-    // Windows can't delete the folder while a file in it is still being written.
-    remove(root)
+    await removeOnceClosed(root)
   })
   return {
     world,
