@@ -8,6 +8,7 @@ import { memberOf, parseJson } from '#app/main/util/json.js'
 import { API, MS_OAUTH } from '#app/shared/constants.js'
 import { fabricMod } from '../main/services/mods/mods-folder.js'
 import { remove } from '../remove.js'
+import { signedIn } from '../signed-in.js'
 import { type Answer, startWorld } from '../world/file-server.js'
 import { startGameServer } from '../world/game-server.js'
 import { playNetworkService } from '../world/network-service.js'
@@ -65,23 +66,15 @@ test('a launcher that was used for weeks goes on as written', LINUX, async () =>
     name: 'KimAtSea',
   }
   players.push(kim)
-  const renewable = (player: Player, name = player.name): SignedInAccount => ({
-    id: player.id,
-    uuid: player.id,
-    name,
-    accessToken: game.tokenFor(player),
-    refreshToken: ledger.grant('refresh-token', 90 * 86_400, { player, clientId: DIRECTORY_CLIENT }),
-    tokenExpiresAt: START - 60_000,
-    msTokenExpiresAt: START - 60_000,
-    xuid: null,
-    uhs: null,
-    skins: [],
-    activeSkin: null,
-    cape: null,
-    avatar: null,
-    lastLogin: START - 2 * 86_400_000,
-    source: 'microsoft',
-  })
+  const renewable = (player: Player, name = player.name) =>
+    signedIn(player.id, {
+      name,
+      accessToken: game.tokenFor(player),
+      refreshToken: ledger.grant('refresh-token', 90 * 86_400, { player, clientId: DIRECTORY_CLIENT }),
+      tokenExpiresAt: START - 60_000,
+      msTokenExpiresAt: START - 60_000,
+      lastLogin: START - 2 * 86_400_000,
+    })
   const session: SignedInAccount = {
     ...renewable(sam),
     refreshToken: null,

@@ -29,6 +29,7 @@ import { MS_OAUTH } from '#app/shared/constants.js'
 import type { LoginFlowEvent } from '#app/shared/records/accounts.js'
 import { lightBrowser } from '../../../light-browser.js'
 import { removeOnceClosed } from '../../../remove.js'
+import { signedIn } from '../../../signed-in.js'
 import { until } from '../../../until.js'
 import { startWorld } from '../../../world/file-server.js'
 import { browserSwitches } from '../../../world/names.js'
@@ -82,24 +83,15 @@ afterEach(() => {
 /** An account whose tokens have expired, for example after a weekend. */
 function signedInBefore(player: Player, values: Partial<SignedInAccount> = {}): string {
   const clientId = process.env.PELTO_MS_CLIENT_ID ?? DIRECTORY_CLIENT
-  const { id } = upsertAccount({
-    id: player.id,
-    uuid: player.id,
-    name: 'Old name',
-    accessToken: 'an-old-token',
-    refreshToken: ledger.grant('refresh-token', 1000, { player, clientId }),
-    tokenExpiresAt: Date.now() - 1000,
-    msTokenExpiresAt: null,
-    xuid: null,
-    uhs: null,
-    skins: [],
-    activeSkin: null,
-    cape: null,
-    avatar: null,
-    lastLogin: 0,
-    source: 'microsoft',
-    ...values,
-  })
+  const { id } = upsertAccount(
+    signedIn(player.id, {
+      name: 'Old name',
+      accessToken: 'an-old-token',
+      refreshToken: ledger.grant('refresh-token', 1000, { player, clientId }),
+      tokenExpiresAt: Date.now() - 1000,
+      ...values,
+    }),
+  )
   return id
 }
 

@@ -16,6 +16,7 @@ import { SecureStore } from '#app/main/services/secure-store/index.js'
 import * as settings from '#app/main/services/settings.js'
 import { saveAll } from '#app/main/services/store-file.js'
 import { removeOnceClosed } from '../../../remove.js'
+import { signedIn } from '../../../signed-in.js'
 
 const folder = mkdtempSync(join(tmpdir(), 'pelto-accounts-'))
 // The test must neither need nor change the system's own storage.
@@ -33,7 +34,7 @@ after(async () => {
 })
 
 test('the first account is active until another one is chosen or it is removed', () => {
-  for (const id of ['a', 'b', 'c']) upsertAccount(signedIn(id))
+  for (const id of ['a', 'b', 'c']) upsertAccount(renewable(id))
   const events: string[] = []
   const off = accounts.on(({ type }) => events.push(type))
   selectIfNeeded('c')
@@ -50,9 +51,9 @@ test('the first account is active until another one is chosen or it is removed',
 })
 
 test("signing in again keeps the account's place in the list and its date", () => {
-  const { addedAt } = upsertAccount(signedIn('a'))
-  upsertAccount(signedIn('b'))
-  upsertAccount({ ...signedIn('a', { name: 'Renamed', refreshToken: null }) })
+  const { addedAt } = upsertAccount(renewable('a'))
+  upsertAccount(renewable('b'))
+  upsertAccount({ ...renewable('a', { name: 'Renamed', refreshToken: null }) })
   const { accounts: all, activeId } = accounts.list()
   assert.deepEqual(
     all.map(({ name }) => name),
@@ -64,7 +65,7 @@ test("signing in again keeps the account's place in the list and its date", () =
 })
 
 test("a late update doesn't bring back a removed account", () => {
-  upsertAccount(signedIn('a'))
+  upsertAccount(renewable('a'))
   assert.equal(updateAccount({ id: 'a', name: 'Renamed' })?.accessToken, 'game-token-a')
   accounts.remove('a')
   assert.equal(updateAccount({ id: 'a', name: 'Back' }), null)
@@ -84,7 +85,7 @@ test('pages are told when an account needs a new token, but never get the token'
     [{ tokenExpiresAt: soon, refreshToken: null }, false],
   ]
   for (const [values, needsRefresh] of cases) {
-    upsertAccount(signedIn('a', values))
+    upsertAccount(renewable('a', values))
     const view = accounts.list().active
     assert.equal(view?.needsRefresh, needsRefresh, JSON.stringify(values))
     assert.equal(view?.expiresAt, values.tokenExpiresAt)
@@ -94,8 +95,8 @@ test('pages are told when an account needs a new token, but never get the token'
 
 test('a launch gets the token, and the file on disk does not show it', async () => {
   await assert.rejects(accounts.accessTokenFor(), /Sign in/)
-  upsertAccount(signedIn('a'))
-  upsertAccount(signedIn('b', { accessToken: '' }))
+  upsertAccount(renewable('a'))
+  upsertAccount(renewable('b', { accessToken: '' }))
   assert.equal((await accounts.accessTokenFor()).token, 'game-token-a')
   const events: string[] = []
   const off = accounts.on(({ type }) => events.push(type))
@@ -129,7 +130,7 @@ test('a player who left the system’s password store locked is asked again when
       isOpen ||= again
     },
   })
-  upsertAccount(signedIn('a'))
+  upsertAccount(renewable('a'))
   saveAll()
   isOpen = false
   init().load()
@@ -138,8 +139,8 @@ test('a player who left the system’s password store locked is asked again when
 })
 
 test('an account whose secrets are lost has to sign in again from the start on', () => {
-  upsertAccount(signedIn('a', { accessToken: '', refreshToken: null }))
-  upsertAccount(signedIn('b', { accessToken: '' }))
+  upsertAccount(renewable('a', { accessToken: '', refreshToken: null }))
+  upsertAccount(renewable('b', { accessToken: '' }))
   accounts.init()
   assert.deepEqual(
     accounts.list().accounts.map(({ needsSignIn }) => needsSignIn),
@@ -162,23 +163,7 @@ test('the client id comes from the environment, the settings or the launcher its
   assert.equal(msClientId(), builtIn)
 })
 
-function signedIn(id: string, values: Partial<SignedInAccount> = {}): SignedInAccount {
-  return {
-    id,
-    uuid: id,
-    name: `Player ${id}`,
-    accessToken: `game-token-${id}`,
-    refreshToken: `refresh-token-${id}`,
-    tokenExpiresAt: Date.now() + 3_600_000,
-    msTokenExpiresAt: null,
-    xuid: null,
-    uhs: null,
-    skins: [],
-    activeSkin: null,
-    cape: null,
-    avatar: null,
-    lastLogin: Date.now(),
-    source: 'microsoft',
-    ...values,
-  }
+function renewable(id: string, values: Partial<SignedInAccount> = {}): SignedInAccount {
+  const tokens = { refreshToken: `refresh-token-${id}`, tokenExpiresAt: Date.now() + 3_600_000 }
+  return signedIn(id, { ...tokens, lastLogin: Date.now(), ...values })
 }

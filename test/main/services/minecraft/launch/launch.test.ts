@@ -6,7 +6,7 @@ import { after, before, beforeEach, describe, it } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { gzipSync } from 'node:zlib'
 import * as accounts from '#app/main/services/accounts/index.js'
-import { type SignedInAccount, upsertAccount } from '#app/main/services/accounts/store.js'
+import { upsertAccount } from '#app/main/services/accounts/store.js'
 import * as serverMods from '#app/main/services/brand-mods/index.js'
 import * as serverModReleases from '#app/main/services/brand-payloads.js'
 import { lastRisks } from '#app/main/services/instance-recovery.js'
@@ -27,6 +27,7 @@ import type { InstancePatch } from '#app/shared/records/instances.js'
 import type { GameStoppedEvent, LaunchEvent, LaunchRequest } from '#app/shared/records/launch.js'
 import { removeOnceClosed } from '../../../../remove.js'
 import { replace } from '../../../../replace.js'
+import { signedIn } from '../../../../signed-in.js'
 import { until } from '../../../../until.js'
 import { startWorld } from '../../../../world/file-server.js'
 import { type GameServices, playGame } from '../../../../world/game-services.js'
@@ -35,23 +36,12 @@ import { playJava } from '../../../../world/java-services.js'
 import { compileGame, howStarted, order } from '../../../../world/stand-in-game/game.js'
 
 const TOKEN = 'eyJhbGciOiJIUzI1NiJ9.eyJwbGF5ZXIiOjF9.c2lnbmF0dXJl'
-const ANNA: SignedInAccount = {
-  source: 'microsoft',
-  id: '0123456789abcdef0123456789abcdef',
+const ANNA = signedIn('0123456789abcdef0123456789abcdef', {
   uuid: '01234567-89ab-cdef-0123-456789abcdef',
   name: 'Anna',
   accessToken: TOKEN,
-  refreshToken: null,
-  tokenExpiresAt: null,
-  msTokenExpiresAt: null,
   xuid: '2535',
-  uhs: null,
-  skins: [],
-  activeSkin: null,
-  cape: null,
-  avatar: null,
-  lastLogin: 0,
-}
+})
 
 /** Newer than any Java on this computer, so that the launcher has to install it. */
 const JAVA = { component: 'java-runtime-delta', majorVersion: 99 }
