@@ -88,8 +88,14 @@ test('another server is found in the directory and added', async () => {
   await launcher.click('.directory-card [aria-label^="Add"]')
   await reads('.toast', 'already in your list')
 
-  await launcher.click('[aria-label="Connect to Found by friends"]')
+  const connect = '[aria-label="Connect to Found by friends"]'
+  await launcher.click(connect)
   await reads('.toast', 'join Found by friends next time')
+  await launcher.waitFor(`document.querySelector('${connect}').dataset.busy !== 'true'`)
+  const card = await launcher.evaluate(
+    `document.querySelector('${connect}').closest('.server-card').innerText`,
+  )
+  assert.doesNotMatch(String(card), /Played/)
   await launcher.ask('play:kill')
 })
 

@@ -7,8 +7,8 @@ import { application } from '../platform/index.js'
 import { FAILURES } from '../shared/failures.js'
 import type { AccountEvent } from '../shared/records/accounts.js'
 import type { GameLog, GameStateEvent, GameStoppedEvent, LaunchEvent } from '../shared/records/launch.js'
+import type { ServerEntry } from '../shared/records/servers.js'
 import type { StatsEvent } from '../shared/records/stats.js'
-import { parseAddress } from '../shared/server-address.js'
 import { gameOf } from '../shared/version-name.js'
 import { logEveryRequest } from './ipc/registry.js'
 import { forward, onceShown, send } from './page/push.js'
@@ -128,6 +128,8 @@ function noteBadges(event: StatsEvent): void {
 
 /** The window in which the player pressed Play last. Its page explains why the game didn't start. */
 let askedIn: ReturnType<typeof mainWindow.get> = null
+/** The saved server that the starting game joins. While it runs, the player may choose another one for the next. */
+let joining: ServerEntry | null = null
 
 function onLaunchEvent(event: LaunchEvent): void {
   if (event.type !== 'status') {
@@ -140,7 +142,11 @@ function onLaunchEvent(event: LaunchEvent): void {
   if (event.state === 'failed' && event.failure !== FAILURES.cancelled && mainWindow.get() !== askedIn) {
     toasts.showFailedStart(event)
   }
-  if (event.state === 'running') modBisect.noteGame(event.instanceId)
+  if (event.state === 'starting') joining = serverOf(event.instanceId)
+  if (event.state === 'running') {
+    modBisect.noteGame(event.instanceId)
+    if (joining) servers.touchRecent(joining.id)
+  }
   if (event.state !== 'stopped') return
   if (event.code === 0 && !event.crashed) logs.noteGoodEnd(event.instanceId)
   if (modBisect.owns(event.instanceId)) continueSearch(event)
@@ -176,21 +182,20 @@ function showInDiscord(event: GameStateEvent): void {
   const started = event.state === 'running' ? event : undefined
   const instance = instances.get(event.instanceId)
   const version = started ? gameOf(started.versionId) : instance?.version
-  const server = nameOfServer(instance?.autoConnect || settings.all().minecraft.autoConnect)
+  const server = serverOf(event.instanceId)
   presence.setGame({
     ...(version && { version }),
     ...(instance && { instanceName: instance.name }),
     ...(instance?.loader && { loader: instance.loader.type }),
-    ...(server && { server }),
+    // Friends see the name that the player gave a server, never its address.
+    ...(server && !server.name.toLowerCase().includes(server.host) && { server: server.name }),
     startedAt: started?.startedAt ?? Date.now(),
   })
 }
 
-/** Friends see the name that the player gave a server, never its address. */
-function nameOfServer(address: string): string | undefined {
-  const { host, port } = parseAddress(address) ?? {}
-  const server = servers.list().find(saved => saved.host === host && saved.port === port)
-  return server && !server.name.toLowerCase().includes(server.host) ? server.name : undefined
+/** The saved server that an instance joins at its start. */
+function serverOf(instanceId: string): ServerEntry | null {
+  return servers.findByAddress(instances.get(instanceId)?.autoConnect || settings.all().minecraft.autoConnect)
 }
 
 /** The setting also changes without the instances: on the settings page, or by an import. */

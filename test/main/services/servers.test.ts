@@ -147,6 +147,8 @@ test('after joining a server, the selected instance starts there', () => {
   const server = servers.add({ host: 'play.example', port: 4000 })
   assert.equal(servers.quickConnect(server.id).address, 'play.example:4000')
   assert.equal(instances.selected()?.autoConnect, 'play.example:4000')
+  assert.equal(servers.find(server.id)?.lastPlayed, 0, 'no game has started yet')
+  servers.touchRecent(server.id)
   assert((servers.find(server.id)?.lastPlayed ?? 0) > 0)
   saveAll()
   assert.deepEqual(JSON.parse(readFileSync(paths.files.servers, 'utf8')).recent, [server.id])

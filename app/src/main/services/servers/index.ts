@@ -18,7 +18,7 @@ import * as settings from '../settings.js'
 import * as saved from './saved.js'
 
 export { SEED_DIRECTORY, search } from './directory.js'
-export { add, cleanTags, find, MAX_TAGS, touchRecent } from './saved.js'
+export { add, cleanTags, find, findByAddress, MAX_TAGS, touchRecent } from './saved.js'
 
 const PINGS_AT_ONCE = 6
 /** How long to wait for the first ping before a new server is shown without it. */
@@ -93,7 +93,6 @@ export function quickConnect(id: string): QuickConnectResult {
   if (!instance) throw new Error('No instance is selected. Create one first.')
   const address = addressOf({ host, port })
   instances.update(instance.id, { autoConnect: address })
-  saved.touchRecent(id)
   log.info(`${instance.name} joins ${address} at its next start`)
   return { address, server: viewOf(saved.require(id)), instanceId: instance.id }
 }

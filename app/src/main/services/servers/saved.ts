@@ -52,6 +52,12 @@ export function find(id: string): ServerEntry | null {
   return entries().find(server => server.id === id) ?? null
 }
 
+/** The server that a player means by a text, whatever its form. */
+export function findByAddress(text: string): ServerEntry | null {
+  const { host, port } = parseAddress(text) ?? {}
+  return entries().find(server => server.host === host && server.port === port) ?? null
+}
+
 export function require(id: string): ServerEntry {
   const server = find(id)
   if (!server) throw new Error('This server is no longer in your list.')
@@ -99,7 +105,7 @@ export function remove(id: string): void {
   opened().patch({ list: entries().filter(server => server.id !== id) })
 }
 
-/** Remembers that the player is joining this server. */
+/** Call it when a game has started that joins this server. */
 export function touchRecent(id: string): void {
   const server = find(id)
   if (!server) return
