@@ -108,9 +108,8 @@ const reported = new Set<string>()
 function onAccountEvent(event: AccountEvent): void {
   if (event.type === 'login-flow') send('event:loginFlow', event)
   if (event.type === 'renewal-refused') toasts.warnOfOldSignIn(event)
-  const id = accounts.active()?.id
-  if (event.type !== 'accounts' || id === undefined || reported.has(id)) return
-  reported.add(id)
+  if (event.type !== 'login' || reported.has(event.id)) return
+  reported.add(event.id)
   telemetry.report('login')
 }
 

@@ -153,6 +153,12 @@ export interface AccountsChangedEvent {
   type: 'accounts'
 }
 
+/** The player has signed in with the account that plays, or has chosen another one. */
+export interface LoginEvent {
+  type: 'login'
+  id: string
+}
+
 export interface RefreshFailedEvent {
   type: 'refresh-failed'
   id: string
@@ -168,7 +174,8 @@ export interface RenewalRefusedEvent {
   error: string
 }
 
-export type AccountEvent = AccountsChangedEvent | RefreshFailedEvent | RenewalRefusedEvent | LoginFlowEvent
+export type AccountEvent =
+  AccountsChangedEvent | LoginEvent | RefreshFailedEvent | RenewalRefusedEvent | LoginFlowEvent
 
 // Requests of the page
 

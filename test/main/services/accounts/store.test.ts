@@ -6,8 +6,8 @@ import { after, beforeEach, test } from 'node:test'
 import * as accounts from '#app/main/services/accounts/index.js'
 import {
   init,
+  noteSignIn,
   type SignedInAccount,
-  selectIfNeeded,
   updateAccount,
   upsertAccount,
 } from '#app/main/services/accounts/store.js'
@@ -36,15 +36,17 @@ after(async () => {
 test('the first account is active until another one is chosen or it is removed', () => {
   for (const id of ['a', 'b', 'c']) upsertAccount(renewable(id))
   const events: string[] = []
-  const off = accounts.on(({ type }) => events.push(type))
-  selectIfNeeded('c')
+  const off = accounts.on(event => events.push('id' in event ? `${event.type} ${event.id}` : event.type))
+  noteSignIn('c')
+  noteSignIn('a')
   assert.equal(accounts.active()?.id, 'a')
   assert.equal(accounts.setActive('c').active?.name, 'Player c')
   assert.equal(accounts.remove('b').activeId, 'c')
   assert.equal(accounts.remove('c').activeId, 'a')
   assert.deepEqual(accounts.remove('a'), { accounts: [], activeId: null, active: null })
   assert.equal(accounts.active(), null)
-  assert.deepEqual(events, Array(4).fill('accounts'))
+  const removals = Array(3).fill('accounts')
+  assert.deepEqual(events, ['login a', 'accounts', 'login c', ...removals], 'nobody logs in by a removal')
   off()
   assert.throws(() => accounts.setActive('a'), /no longer/)
   assert.throws(() => accounts.remove('a'), /no longer/)

@@ -4,7 +4,7 @@ import { messageOf } from '../../util/errors.js'
 import { logger } from '../../util/logger.js'
 import { completeSignIn } from './profile.js'
 import { type Reply, textOrEmpty, withLimit } from './requests.js'
-import { emit, selectIfNeeded } from './store.js'
+import { emit, noteSignIn } from './store.js'
 import { acquireXboxTokens } from './token-chain.js'
 
 export interface LoginFlow {
@@ -57,7 +57,7 @@ export async function finishFlow(
     updateFlow(flow, { status: 'finishing' })
     return completeSignIn(tokens, xbox, { signal, isWanted: () => !flow.signal.aborted })
   })
-  selectIfNeeded(account.id)
+  noteSignIn(account.id)
   updateFlow(flow, { status: 'done', account, name: account.name })
   return account
 }

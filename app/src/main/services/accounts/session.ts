@@ -14,10 +14,10 @@ import {
   emit,
   endSignIn,
   get,
+  noteSignIn,
   init as openStore,
   publicAccount,
   saved,
-  selectIfNeeded,
   updateAccount,
   upsertAccount,
 } from './store.js'
@@ -62,7 +62,7 @@ export async function signInWithSession(text: string): Promise<PublicAccount> {
   })
   await saved()
   emit({ type: 'accounts' })
-  selectIfNeeded(record.id)
+  noteSignIn(record.id)
   log.info(`Signed in with a session: ${record.name} (${record.id})`)
   void updateAvatar(profile)
   return publicAccount(record)

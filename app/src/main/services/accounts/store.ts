@@ -109,15 +109,19 @@ export function list(): AccountList {
 export function setActive(id: string): AccountList {
   requireAccount(id)
   choose(id)
-  return changed()
+  const accounts = changed()
+  emit({ type: 'login', id })
+  return accounts
 }
 
 /**
- * Selects the account that has just signed in if the selected one can't play because its own sign-in has
+ * Call it after each sign-in. Selects the account if the selected one can't play because its own sign-in has
  * expired.
  */
-export function selectIfNeeded(id: string): void {
-  if (active()?.needsSignIn) setActive(id)
+export function noteSignIn(id: string): void {
+  const current = active()
+  if (current?.needsSignIn) setActive(id)
+  else if (current?.id === id) emit({ type: 'login', id })
 }
 
 /** Removes an account. None of its secrets stay on the disk, and nobody stays signed in at Microsoft. */
