@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import type { ListedMod, ModInstallReply } from '#app/shared/records/mods.js'
+import type { ModInstallReply } from '#app/shared/records/mods.js'
 import type { Partly } from '../../partly.js'
 import { answer, INSTANCE, page, sent, sleep, texts } from '../app/ui/dialog-page.js'
 
@@ -11,6 +11,7 @@ const NOTHING: Partly<ModInstallReply> = {
   flagged: [],
   mods: [],
   blocked: 0,
+  others: { switchedOff: [], stillOn: [] },
 }
 
 /** Drops files of these names, and returns the messages that follow. */
@@ -99,33 +100,20 @@ test('a cheat that was dropped is named, and can be removed from all instances t
   await page.until('.page[data-page="mods"]')
 })
 
-test('only the other versions of a mod that was dropped are switched off, and only if the player wants that', async () => {
-  const mod = (fileName: string, modId: string, more: Partly<ListedMod> = {}) => ({
-    id: fileName,
-    fileName,
-    modId,
-    displayName: modId,
-    version: fileName.replace(/\D/g, ''),
-    loader: 'fabric' as const,
-    enabled: true,
-    ...more,
-  })
+test('the player learns which other versions of dropped mods are off, and decides about the rest', async () => {
+  const moss = { id: 'moss-3.jar', displayName: 'Moss <b>', version: '3', addsContent: true }
+  const lamps = { displayName: 'Lamps', version: '1' }
   const reply = {
     ...NOTHING,
-    installed: [{ name: 'moss-4.jar' }],
-    mods: [
-      mod('moss-3.jar', 'Moss <b>', { addsContent: true }),
-      mod('moss-4.jar', 'Moss <b>'),
-      mod('moss-2.jar', 'Moss <b>', { enabled: false }),
-      mod('moss-1.jar', 'Moss <b>', { loader: 'forge' }),
-      mod('lamps-3.jar', 'Lamps'),
-    ],
+    installed: [{ name: 'moss-4.jar' }, { name: 'lamps-2.jar' }],
+    others: { switchedOff: [lamps], stillOn: [moss] },
   }
   for (const [choice, switched] of [
     ['Keep both', []],
     ['Switch off Moss <b> 3', [['moss-3.jar', false, 'own']]],
   ] as const) {
-    await drop(['moss-4.jar'], reply)
+    const [message] = await drop(['moss-4.jar', 'lamps-2.jar'], reply)
+    assert.match(message ?? '', /Lamps 1 can’t run/)
     assert.match(String(await texts('.modal__body')), /^Moss <b> 3 is still on.*your worlds lose/)
     await page.clickButton(choice)
     await sleep(250)

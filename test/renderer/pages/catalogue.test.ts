@@ -34,7 +34,15 @@ test('more mods appear below the first ones, and a mod that lacks another one sa
   assert.deepEqual((await sent('mods:browse')).at(-1), [{ query: '', offset: 2 }])
 
   const failed = [{ source: 'Rope', reason: 'No version fits.' }]
-  const reply = { installed: [{}], failed, flagged: [], duplicates: [], switchedOn: [], projects: ['a'] }
+  const reply = {
+    installed: [{}],
+    failed,
+    flagged: [],
+    duplicates: [],
+    switchedOn: [],
+    projects: ['a'],
+    others: { switchedOff: [], stillOn: [] },
+  }
   await answer({ 'mods:installProject': reply })
   await page.clickButton('Install Mod a')
   await sleep(60)

@@ -74,6 +74,11 @@ test('the live log shows new lines without moving the ones the player is reading
     return document.querySelector('${LINES}').dataset.end === 'false' && before === ${READING}
   })()`)
   const reading = await launcher.evaluate(READING)
+  // The few lines that a filter leaves show their end, whether or not the player wanted to go there.
+  await launcher.clickButton('Errors')
+  await launcher.reads(LINES, 'No line matches')
+  await launcher.clickButton('All')
+  await launcher.waitFor(`${READING} === ${JSON.stringify(reading)}`, 5000)
   for (const count of [10, 1400, 6000]) {
     await write(count)
     await launcher.evaluate(
@@ -81,6 +86,7 @@ test('the live log shows new lines without moving the ones the player is reading
     )
     assert.equal(await launcher.evaluate(READING), reading)
   }
+  await launcher.evaluate(`document.querySelector('${LINES}').focus()`)
   await launcher.press('End')
   await launcher.waitFor(`${LAST} === '[main/INFO]: line ${written - 1}'`)
 })

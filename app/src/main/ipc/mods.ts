@@ -83,9 +83,13 @@ define('mods:install', async ({ payload }) => {
       last = { ...progress, phase: 'copy' }
       send('event:modProgress', last)
     })
+    const others = await mods.replaceOthers(
+      instanceId,
+      result.installed.map(({ name }) => name),
+    )
     const { mods: list, stats } = await mods.list(instanceId)
     for (const notice of result.flagged) warnOfFlag(result.dir, notice)
-    return { ...result, instanceId, stats, mods: list }
+    return { ...result, instanceId, stats, mods: list, others }
   } finally {
     // The page shows the progress until it gets this last event.
     send('event:modProgress', { ...last, phase: 'done' })

@@ -143,9 +143,12 @@ export async function install(
     `Installed ${choice.name || project} ${choice.number} for ${target.gameVersion} (${target.loader})`,
   )
 
+  const chosen = result.installed.map(({ name }) => name)
   await addRequired(instanceId, choice, target, result)
+  const installed = result.installed.map(({ name }) => name)
   return {
     ...result,
+    others: await mods.replaceOthers(instanceId, installed, chosen),
     project: { id: project, name: choice.name },
     version: { id: choice.id, number: choice.number, file: choice.file, url: choice.url.href },
   }

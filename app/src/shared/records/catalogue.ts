@@ -1,4 +1,4 @@
-import type { ModInstallResult } from './mods.js'
+import type { ModInstallResult, OtherVersions } from './mods.js'
 
 export interface ModSearchQuery {
   query?: string
@@ -57,6 +57,7 @@ export interface ModrinthInstallResult extends ModInstallResult {
   switchedOn: string[]
   /** Ids of all projects that the instance has now: the new mod, and those that it needs. */
   projects: string[]
+  others: OtherVersions
   /** `name` is the title of the installed version. */
   project: { id: string; name: string }
   version: { id: string; number: string; file: string; url: string }

@@ -224,7 +224,19 @@ export interface ModInstallResult {
 /** Adds the new counts of the folder to a reply. */
 export type WithModStats<T> = T & { stats: ModStats }
 
-export type ModInstallReply = WithModStats<ModInstallResult> & { instanceId: string; mods: ListedMod[] }
+/** Other versions of mods that were installed. */
+export interface OtherVersions {
+  /** They can't run in the instance's game. */
+  switchedOff: Pick<ListedMod, 'displayName' | 'version'>[]
+  /** The player should decide about these, because the game can use only one version of a mod. */
+  stillOn: ListedMod[]
+}
+
+export type ModInstallReply = WithModStats<ModInstallResult> & {
+  instanceId: string
+  mods: ListedMod[]
+  others: OtherVersions
+}
 
 /** An enabled jar was recognised as a banned client and switched off. */
 export interface ModFlaggedEvent {

@@ -127,12 +127,9 @@ const INSTALLED = {
   skipped: [],
   switchedOn: ['Swift'],
   projects: ['map'],
+  others: { switchedOff: [], stillOn: [] },
 }
-const UPGRADE = { ...INSTALLED, installed: [{ name: 'lantern-3.jar', blocked: false }], switchedOn: [] }
-const TWO_VERSIONS = {
-  ...LIST,
-  mods: [...MODS, mod('lantern-3.jar', 'Lantern', { modId: 'lantern', version: '3.0' })],
-}
+const UPGRADE = { ...INSTALLED, switchedOn: [], others: { switchedOff: [], stillOn: MODS.slice(0, 1) } }
 const MOD_REPLIES: Replies = {
   ...REPLIES,
   'mods:refresh': LIST,
@@ -360,20 +357,26 @@ test('the catalogue offers what fits, and installs what was pressed', () =>
         'Find mods',
         5000,
       ],
-      'An older version of the new mod is still on': [
-        { 'mods:installProject': UPGRADE, 'mods:list': TWO_VERSIONS },
-        'Install Path map',
-        'Switch off Lantern 2.4.1',
-      ],
-      'An older version is on in the instance that was selected meanwhile': [
+      'One question comes at the end about all mods that are on in two versions': [
         {
-          'mods:installProject': late(UPGRADE),
-          'mods:list': { ...TWO_VERSIONS, instanceId: 'redstone' },
+          'mods:browse': { ...FOUND, hits: ['Oak', 'Elm', 'Ash'].map(name => hit(name, name, {})) },
+          'mods:installProject': UPGRADE,
         },
-        'Install Path map',
+        'Search the catalogue… ← wood',
+        'Install Oak',
+        {
+          'mods:installProject': {
+            ...UPGRADE,
+            others: { switchedOff: MODS.slice(0, 1), stillOn: MODS.slice(2, 3) },
+          },
+        },
+        'Install Elm',
+        { 'mods:installProject': late(INSTALLED) },
+        'Install Ash',
         'Done',
         MOVES,
         5000,
+        'Switch them off',
       ],
       'Installations end differently': [
         {

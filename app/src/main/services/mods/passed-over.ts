@@ -40,7 +40,8 @@ function newestFirst(one: ListedMod, other: ListedMod): number {
   return compareVersions(other.version ?? '', one.version ?? '')
 }
 
-async function acceptedBy({ file }: ListedMod, id: string): Promise<readonly string[]> {
+/** The versions of another mod, or of the game, that a mod can run with; empty if all do. */
+export async function acceptedBy({ file }: ListedMod, id: string): Promise<readonly string[]> {
   if (file === undefined) return []
   const { accepts } = await whenReleased(() => lookInto(file, readModMetadata))
   return accepts.get(id) ?? []

@@ -2,15 +2,13 @@
 import type { PublicAccount } from '../../../shared/records/accounts.js'
 import type { BulkToggleResult } from '../../../shared/records/mods.js'
 import { splitArguments } from '../../../shared/typed-java-options.js'
-import { el, esc, formatBytes, formatCount } from '../core/dom.js'
+import { el, esc, formatBytes, formatCount, formatSome } from '../core/dom.js'
 import * as modal from '../core/modal.js'
 import * as toast from '../core/toast.js'
 import type { Context } from './context.js'
 import { sharersOf } from './instances.js'
 import { currentId, reload } from './router.js'
 import { instance, setSettings } from './state.js'
-
-const MODS_NAMED = 4
 
 /** Fails if any of the caches couldn't be cleared. */
 export async function clearCaches({ api }: Pick<Context, 'api'>): Promise<void> {
@@ -116,7 +114,5 @@ function tellSwitched({ changed, blocked, blockedNames, failed }: BulkToggleResu
     else toast.info('Nothing to switch', `There’s no mod here that is ${enabled ? 'off' : 'on'}.`)
     return
   }
-  const more = blocked - MODS_NAMED
-  const names = blockedNames.slice(0, MODS_NAMED).join(', ') + (more > 0 ? ` and ${more} more` : '')
-  toast.warn(title, `${blocked} stayed off: ${esc(names)}.`)
+  toast.warn(title, `${blocked} stayed off: ${esc(formatSome(blockedNames))}.`)
 }

@@ -1,6 +1,6 @@
 import type { ModInstallReply } from '../../../shared/records/mods.js'
 import type { ComponentHandle, Context } from '../app/context.js'
-import { offerToReplace } from '../app/other-versions.js'
+import { offerToReplace, tellSwitchedOff } from '../app/other-versions.js'
 import * as router from '../app/router.js'
 import { esc, formatBytes, formatCount, messageOf, percent } from '../core/dom.js'
 import * as toast from '../core/toast.js'
@@ -97,7 +97,7 @@ export function mount({ api, store, ui, getPathForFile }: Context): DropZone {
       shown.dismiss()
       tellResult(result, ignored)
       if (result.flagged.length > 0) ui.flagSummary(result.flagged)
-      else await offerToReplace({ api }, result)
+      else await offerToReplace({ api }, result.others.stillOn, result.instanceId)
     } catch (error) {
       shown.dismiss()
       toast.error('Nothing was installed', messageOf(error, 'Try again with fewer files.'))
@@ -109,7 +109,7 @@ export function mount({ api, store, ui, getPathForFile }: Context): DropZone {
   return { openFiles, destroy: () => ending.abort() }
 }
 
-function tellResult({ installed, failed, blocked }: ModInstallReply, ignored: number): void {
+function tellResult({ installed, failed, blocked, others }: ModInstallReply, ignored: number): void {
   const [first] = failed
   const reason = first && `${esc(first.source)}: ${esc(first.reason)}`
   if (installed.length === 0) {
@@ -121,6 +121,7 @@ function tellResult({ installed, failed, blocked }: ModInstallReply, ignored: nu
     ignored > 0 && `${formatCount(ignored, 'other file')} ignored`,
     failed.length > 0 && `${formatCount(failed.length, 'file')} failed (${reason})`,
     blocked > 0 && `${blocked} kept switched off`,
+    tellSwitchedOff(others.switchedOff),
   ].filter(Boolean)
   const isOnPage = router.currentId() === 'mods'
   toast.success(

@@ -16,6 +16,7 @@ const UNITS: readonly (readonly [string, number])[] = [
 ]
 
 const UNKNOWN = '—'
+const NAMED = 4
 
 export type DateOptions = Omit<Intl.DateTimeFormatOptions, 'year'> & {
   year?: Intl.DateTimeFormatOptions['year'] | false
@@ -70,6 +71,12 @@ export function formatNumber(value: unknown): string {
 /** 1 mod, 2 mods. */
 export function formatCount(count: number, noun: string, nouns = `${noun}s`): string {
   return `${formatNumber(count)} ${count === 1 ? noun : nouns}`
+}
+
+/** The first names of a long list. */
+export function formatSome(names: readonly string[]): string {
+  const more = names.length - NAMED
+  return names.slice(0, NAMED).join(', ') + (more > 0 ? ` and ${more} more` : '')
 }
 
 /** 2 hours ago, in 3 days. */

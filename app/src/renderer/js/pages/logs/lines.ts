@@ -21,6 +21,8 @@ export interface LineView {
 export function lineView(state: LogsPageState): LineView {
   /** True if there are newer lines than those shown. */
   let isBehind = false
+  /** Filter and search when the lines were drawn last. */
+  let choice = ''
   const rows = logRows({ isFollowing: () => state.following, onEnd: catchUp })
   const title = el('h2')
   const count = el('span', { class: 'section__count' })
@@ -33,6 +35,8 @@ export function lineView(state: LogsPageState): LineView {
     const query = state.query.trim().toLowerCase()
     const passes = FILTERS[state.filter]
     const { lines, animateNext: switching } = state
+    const isOtherChoice = choice !== `${state.filter} ${query}`
+    choice = `${state.filter} ${query}`
     const kept = lines.filter(({ text }) => passes(text) && (!query || text.toLowerCase().includes(query)))
     state.animateNext = false
     const file = state.files.find(({ path }) => path === state.active)
@@ -41,6 +45,7 @@ export function lineView(state: LogsPageState): LineView {
     rows.show(kept.slice(-MAX_RENDERED), {
       lines,
       isLive: state.active === null,
+      isOtherChoice,
       switching,
       whyEmpty: whyEmpty(state),
     })

@@ -18,6 +18,8 @@ export interface RowOptions {
   lines: readonly LineItem[]
   /** The game may still be writing these lines. */
   isLive: boolean
+  /** The player has changed search or filter. */
+  isOtherChoice: boolean
   /** Let the rows appear one after the other. */
   switching: boolean
   /** Text for an empty view. */
@@ -47,6 +49,12 @@ const UPWARDS: readonly string[] = ['ArrowUp', 'PageUp', 'Home']
 /** How long a key press or a turn of the wheel moves the view, in ms. */
 const MOVE_TIME = 250
 
+/** A line, and how far below the view's top it is, in px. */
+interface Place {
+  item: LineItem
+  offset: number
+}
+
 /** Draws one row for each line, fast enough for a game that writes thousands of them per second. */
 export function logRows({ isFollowing, onEnd }: LogRowsOptions): LogRows {
   let drawn: readonly LineItem[] = []
@@ -59,6 +67,14 @@ export function logRows({ isFollowing, onEnd }: LogRowsOptions): LogRows {
   let lastTop = 0
   /** Until this time the player is scrolling away from the end, so the view must not jump back. */
   let leavingUntil = 0
+  /**
+   * Where the player was reading before searching or filtering, until they move the view. A short list shows its end,
+   * although nobody wanted to go there.
+   */
+  let before: Place | undefined
+  const forgetBefore = () => {
+    before = undefined
+  }
 
   const blocks = el('div')
   const node = el(
@@ -69,8 +85,13 @@ export function logRows({ isFollowing, onEnd }: LogRowsOptions): LogRows {
       'aria-live': 'off',
       'aria-label': 'Log lines',
       tabindex: 0,
-      onWheel: event => event.deltaY < 0 && leaveEnd(),
+      onPointerDown: forgetBefore,
+      onWheel: event => {
+        forgetBefore()
+        if (event.deltaY < 0) leaveEnd()
+      },
       onKeyDown: event => {
+        forgetBefore()
         if (UPWARDS.includes(event.key)) leaveEnd()
         // Jump there immediately: during a smooth scroll, new lines would move the end away.
         if (event.key === 'End') scrollToEnd()
@@ -100,13 +121,15 @@ export function logRows({ isFollowing, onEnd }: LogRowsOptions): LogRows {
   function show(items: readonly LineItem[], options: RowOptions): void {
     const last = drawn.at(-1)
     const fresh = last ? items.length - items.lastIndexOf(last) : items.length
-    const isFlood = options.isLive && !options.switching && keepsToEnd() && (omitted || fresh > FLOOD)
+    const isFlood = options.isLive && !options.isOtherChoice && keepsToEnd() && (omitted || fresh > FLOOD)
     clearTimeout(calm)
     omitted = isFlood ? { items, options } : undefined
     if (omitted) calm = setTimeout(drawOmitted, CALM_TIME)
     const drawable = isFlood ? items.slice(-screenful) : items
     leaveRoom(items.length - drawable.length)
-    draw(drawable, options)
+    const place = reading()
+    if (options.isOtherChoice && !(before && options.lines.includes(before.item))) before = place
+    draw(drawable, options, options.isOtherChoice ? before : place)
   }
 
   /** Leaves space for rows that aren't drawn yet. Scrolling there draws them. */
@@ -118,7 +141,7 @@ export function logRows({ isFollowing, onEnd }: LogRowsOptions): LogRows {
     if (!omitted) return
     const { items, options } = omitted
     omitted = undefined
-    const place = keepsToEnd() ? undefined : firstVisible()
+    const place = reading()
     leaveRoom(0)
     draw(items, options, place)
   }
@@ -126,7 +149,7 @@ export function logRows({ isFollowing, onEnd }: LogRowsOptions): LogRows {
   function draw(
     items: readonly LineItem[],
     { lines, switching, whyEmpty }: RowOptions,
-    place = keepsToEnd() ? undefined : firstVisible(),
+    place: Place | undefined,
   ): void {
     const gone = items[0] && !switching ? drawn.indexOf(items[0]) : -1
     const kept = drawn.length - gone
@@ -203,7 +226,12 @@ export function logRows({ isFollowing, onEnd }: LogRowsOptions): LogRows {
     return performance.now() < leavingUntil
   }
 
-  function firstVisible(): { item: LineItem; offset: number } | undefined {
+  /** Undefined while the view follows the end. */
+  function reading(): Place | undefined {
+    return keepsToEnd() ? undefined : firstVisible()
+  }
+
+  function firstVisible(): Place | undefined {
     const { top } = node.getBoundingClientRect()
     const isBelowTop = (part: Element) => part.getBoundingClientRect().bottom > top
     let index = 0
@@ -218,7 +246,7 @@ export function logRows({ isFollowing, onEnd }: LogRowsOptions): LogRows {
   }
 
   /** If the line is hidden now, the next visible one takes its place. */
-  function returnTo({ item, offset }: { item: LineItem; offset: number }, lines: readonly LineItem[]): void {
+  function returnTo({ item, offset }: Place, lines: readonly LineItem[]): void {
     const after = new Set(lines.slice(lines.indexOf(item)))
     const rows = blocks.querySelectorAll('.log-block > div')
     const row = rows[drawn.findIndex(line => after.has(line))] ?? rows[rows.length - 1]
@@ -228,7 +256,7 @@ export function logRows({ isFollowing, onEnd }: LogRowsOptions): LogRows {
   return {
     node,
     show,
-    reading: () => (keepsToEnd() ? undefined : firstVisible()?.item),
+    reading: () => reading()?.item,
     scrollToEnd,
     scrollToStart,
     destroy() {

@@ -3,11 +3,11 @@ import type {
   ModrinthInstallResult,
   ModrinthTarget,
 } from '../../../../shared/records/catalogue.js'
-import type { FlagNotice } from '../../../../shared/records/mods.js'
+import type { FlagNotice, ListedMod } from '../../../../shared/records/mods.js'
 import type { PageContext } from '../../app/context.js'
 import { announceDownload } from '../../app/download-toast.js'
 import { sharersOf } from '../../app/instances.js'
-import { offerToReplace } from '../../app/other-versions.js'
+import { offerToReplace, tellSwitchedOff } from '../../app/other-versions.js'
 import { instance } from '../../app/state.js'
 import { button, searchField, setLabel, tipWhenCut } from '../../components/widgets/index.js'
 import {
@@ -18,6 +18,7 @@ import {
   formatCount,
   formatNumber,
   formatRelative,
+  formatSome,
   icon,
   messageOf,
   setAttributes,
@@ -53,10 +54,12 @@ interface Download {
 }
 
 const DEBOUNCE_MS = 320 // ms after the last key press
-const MISSING_NAMED = 4
 
 /** Running installs by instance and project. They go on after the dialog has closed. */
 const downloads = new Map<string, Download>()
+/** Other versions of what was installed, by instance. One question about all of them comes at the end. */
+const undecided = new Map<string | undefined, ListedMod[]>()
+let isOpen = false
 
 /** Lets the player search the catalogue and install mods from it. Settles when the dialog has closed. */
 export async function openModBrowser(context: PageContext, options: BrowserOptions = {}): Promise<void> {
@@ -72,10 +75,12 @@ export async function openModBrowser(context: PageContext, options: BrowserOptio
   const installed = new Set<string>()
   const keyOf = ({ id }: CatalogueHit) => `${instanceId}/${id}`
 
-  const scheduled = debounce(() => {
-    if (query !== searched) void search()
-  }, DEBOUNCE_MS)
+  /** What the list is about; null if the search for it has failed. */
   let searched: string | null = null
+  const searchIfNew = () => {
+    if (query !== searched) void search()
+  }
+  const scheduled = debounce(searchIfNew, DEBOUNCE_MS)
   const field = searchField({
     value: query,
     placeholder: 'Search the catalogue…',
@@ -83,7 +88,7 @@ export async function openModBrowser(context: PageContext, options: BrowserOptio
       query = text
       scheduled()
     },
-    onEnter: () => void search(),
+    onEnter: searchIfNew,
   })
   const scope = el('p', { class: 'mod-browser__scope' })
   const list = el('div', { class: 'mod-browser__list', tabindex: 0, role: 'group', 'aria-label': 'Mods' })
@@ -114,6 +119,7 @@ export async function openModBrowser(context: PageContext, options: BrowserOptio
       else tell('search', nothingFound(searched, answer))
     } catch (error) {
       if (request !== latest) return
+      searched = null
       rows = []
       tell('alert', messageOf(error, 'The mod catalogue isn’t responding. Try again.'), search)
     }
@@ -213,24 +219,19 @@ export async function openModBrowser(context: PageContext, options: BrowserOptio
       tellInstalled(hit, result, nextTime(instanceId))
       if (result.flagged.length > 0) options.flagged?.(result.flagged)
       void options.installed?.()
-      void replaceOther(result)
+      undecided.set(instanceId, [...(undecided.get(instanceId) ?? []), ...result.others.stillOn])
       return result.projects
     } catch (error) {
       toast.error(`Couldn’t install ${hit.title}`, messageOf(error, 'Try again in a moment.'))
       return []
     } finally {
       downloads.delete(keyOf(hit))
+      void askAboutOthers(context)
     }
   }
 
-  /** What the mod needs may stay beside other versions, which other mods may need. */
-  async function replaceOther({ installed: [own] }: ModrinthInstallResult): Promise<void> {
-    const listed = await api.mods.list().catch(() => undefined)
-    if (!own || !listed || listed.instanceId !== instanceId) return
-    await offerToReplace(context, { ...listed, installed: [own] })
-  }
-
   void search()
+  isOpen = true
   await modal.open({
     name: 'mod-browser',
     title: 'Find mods',
@@ -258,7 +259,16 @@ export async function openModBrowser(context: PageContext, options: BrowserOptio
   // Ignore answers that arrive after closing.
   latest += 1
   searched = query
+  isOpen = false
   showDownloads()
+  await askAboutOthers(context)
+}
+
+async function askAboutOthers(context: PageContext): Promise<void> {
+  if (isOpen || downloads.size > 0) return
+  const lists = [...undecided]
+  undecided.clear()
+  for (const [instanceId, others] of lists) await offerToReplace(context, others, instanceId)
 }
 
 /** Shows on every page what is still being installed. */
@@ -285,26 +295,24 @@ function nextTime(instanceId: string | undefined): string {
 
 function tellInstalled(
   { title }: CatalogueHit,
-  { installed, flagged, failed, duplicates, switchedOn }: ModrinthInstallResult,
+  { installed, flagged, failed, duplicates, switchedOn, others: { switchedOff } }: ModrinthInstallResult,
   when: string,
 ) {
   const name = esc(title)
+  const tell = (message: string) =>
+    announceDownload('Installed', [message, tellSwitchedOff(switchedOff)].filter(Boolean).join(' '))
   const [missing] = failed
   const extra = installed.length - 1
   if (flagged.length > 0)
     toast.warn('Installed, but flagged', `${name} looks like a client that servers forbid.`)
   else if (missing) {
-    const names = failed.slice(0, MISSING_NAMED).map(({ source }) => source)
-    const more = failed.length - names.length
-    const list = esc(names.join(', ')) + (more > 0 ? ` and ${more} more` : '')
+    const list = esc(formatSome(failed.map(({ source }) => source)))
     toast.warn('Something is missing', `${name} also needs ${list}. ${esc(missing.reason)}`)
   } else if (switchedOn.length > 0) {
-    const others = esc(switchedOn.join(', '))
-    announceDownload('Installed', `${name} loads ${when}. Also switched on for it: ${others}.`)
+    tell(`${name} loads ${when}. Also switched on for it: ${esc(switchedOn.join(', '))}.`)
   } else if (installed.length === 0 && duplicates.length > 0) toast.info('Already installed', name)
-  else if (extra > 0)
-    announceDownload('Installed', `${name}, with ${formatCount(extra, 'mod')} that it needs.`)
-  else announceDownload('Installed', `${name} loads ${when}.`)
+  else if (extra > 0) tell(`${name}, with ${formatCount(extra, 'mod')} that it needs.`)
+  else tell(`${name} loads ${when}.`)
 }
 
 function pictureOf({ icon: address, title }: CatalogueHit): HTMLElement {

@@ -1,0 +1,43 @@
+import assert from 'node:assert/strict'
+import { readdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import * as instances from '#app/main/services/instances.js'
+import * as mods from '#app/main/services/mods/index.js'
+import { fabricMod, startLibrary } from './mods-folder.js'
+
+const { emptyInstance } = startLibrary()
+
+test('a new version replaces what can’t run in this game, and the player decides about the rest', async () => {
+  const { id, dir } = emptyInstance()
+  instances.update(id, { version: '1.21.11' })
+  const everyGame = ['1.21', '1.21.1', '1.21.2', '1.21.3', '1.21.4', '1.21.5', '1.21.11']
+  const cases: [name: string, own: unknown, other: unknown][] = [
+    ['gone', '1.21.11', '1.21.4'],
+    ['asked', '>=1.21.11', '>=1.21'],
+    ['listed', '1.21.11', everyGame],
+    ['useless', '1.20', '1.21.4'],
+    ['library', '1.21.11', '>=1.21'],
+  ]
+  for (const [name, own, other] of cases) {
+    writeFileSync(
+      join(dir, `${name}-new.jar`),
+      fabricMod(name, { version: '2', depends: { minecraft: own } }),
+    )
+    writeFileSync(join(dir, `${name}.jar`), fabricMod(name, { depends: { minecraft: other } }))
+  }
+  const installed = cases.map(([name]) => `${name}-new.jar`)
+  const replace = async () => {
+    const { switchedOff, stillOn } = await mods.replaceOthers(id, installed, installed.slice(0, -1))
+    return [switchedOff, stillOn].map(list => list.map(({ displayName, version }) => displayName + version))
+  }
+  const sharer = instances.create({ name: 'Old', version: '1.21.4' })
+  instances.update(sharer.id, { gameDirOverride: instances.gamePath(id) })
+  assert.deepEqual(await replace(), [[], []], 'the other instance needs them')
+  instances.update(sharer.id, { gameDirOverride: '' })
+  assert.deepEqual(await replace(), [['gone1'], ['asked1', 'listed1', 'useless1']])
+  assert.deepEqual(
+    readdirSync(dir).filter(name => name.endsWith('.disabled')),
+    ['gone.jar.disabled'],
+  )
+})
