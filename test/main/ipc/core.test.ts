@@ -307,17 +307,20 @@ test('only administrators can change their sections, whichever request is used',
   assert.deepEqual(await advanced(), stored)
 })
 
-test("a reset affects only what the settings page lists, and doesn't bring back the setup", async () => {
+test('a reset affects only what the settings page lists, and brings back neither the setup nor unwanted reports', async () => {
   await ask('app:completeWizard')
   for (const reset of [
     () => ask('settings:resetSection', 'general'),
     () => ask('settings:resetAll'),
     () => ask('shell:command', 'reset-settings'),
   ]) {
-    await ask('settings:patch', { general: { startPage: 'servers' } })
+    await ask('settings:patch', { general: { startPage: 'servers' }, privacy: { crashReports: false } })
     await reset()
-    const { startPage, wizardCompleted } = (await ask('settings:getAll')).settings.general
-    assert.deepEqual([startPage, wizardCompleted], ['last', true])
+    const { general, privacy } = (await ask('settings:getAll')).settings
+    assert.deepEqual(
+      [general.startPage, general.wizardCompleted, privacy.crashReports],
+      ['last', true, false],
+    )
   }
 })
 

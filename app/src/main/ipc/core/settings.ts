@@ -18,6 +18,8 @@ import { define } from '../registry.js'
 
 /** Only an admin may change these sections, whichever request the change comes in. */
 const ADMIN_SECTIONS = ['advanced', 'developer'] as const
+/** What the page shows under Privacy. */
+const PRIVATE_SECTIONS = ['privacy', 'ai'] as const
 const JSON_FILES = [{ name: 'Settings', extensions: ['json'] }]
 
 define('entitlements:refresh', () => entitlements.refresh())
@@ -76,9 +78,12 @@ define('settings:import', async () => {
   return { imported: changed.length, file, javaOptions, wantsMore }
 })
 
-/** Resets all settings to their defaults, except in sections that this player can't see. */
+/**
+ * Resets all settings to their defaults, except in sections that this player can't see. Nobody who tidies up agrees to
+ * reports that they had switched off.
+ */
 export function resetAll(): SettingsDocument {
-  settings.resetAll({ except: isAdmin() ? [] : ADMIN_SECTIONS })
+  settings.resetAll({ except: [...PRIVATE_SECTIONS, ...(isAdmin() ? [] : ADMIN_SECTIONS)] })
   return settings.all()
 }
 

@@ -79,7 +79,7 @@ async function resetAll(): Promise<void> {
     name: 'reset-all',
     title: 'Reset all settings?',
     message:
-      'Theme, memory, sounds and everything else on these pages go back to default. <strong>Worlds, mods, accounts and the game folder stay.</strong>',
+      'Theme, memory, sounds and everything else on these pages go back to default. <strong>Worlds, mods, accounts, the game folder and what you’ve chosen under Privacy stay.</strong>',
     requireText: RESET_WORD,
     confirmLabel: 'Reset all',
     tone: 'danger',

@@ -217,11 +217,17 @@ export function sectionHeader(section: SettingsSection): HTMLElement[] {
   ]
 }
 
+/** What the player should know before a section goes back to its defaults. */
+const EFFECTS = new Map([
+  ['minecraft', ', except for the game folder with your worlds'],
+  ['privacy', ', so the launcher sends reports, also about crashes'],
+])
+
 export async function confirmSectionReset({ id, label }: SettingsSection): Promise<void> {
   const agreed = await confirm({
     name: 'reset-section',
     title: `Reset ${label}?`,
-    message: `All settings in this section go back to default${id === 'minecraft' ? ', except for the game folder with your worlds' : ''}. The other sections don’t change.`,
+    message: `All settings in this section go back to default${EFFECTS.get(id) ?? ''}. The other sections don’t change.`,
     confirmLabel: 'Reset it',
     tone: 'danger',
   })
