@@ -88,6 +88,23 @@ test('only an instance without a version gets the newest one, and a refused vers
   assert.deepEqual(await ends(), [true])
 })
 
+test('an instance that has worlds already only gets another version when the player goes on', async () => {
+  await answer({ 'versions:manifest': VERSIONS })
+  await begin({ accounts: { accounts: [{ id: 'a', name: 'Alex' }] } })
+  assert.doesNotMatch(String(await texts('.wizard__head')), /newest/)
+  await page.clickButton('Use 26.2')
+  assert.match(String(await texts('.wizard .statusline')), /changes 1\.21\.4 to 26\.2/)
+  await page.clickButton('Skip setup')
+  assert.deepEqual(await sent('versions:pick'), [], 'a look at the list costs no world')
+
+  await begin({ accounts: { accounts: [{ id: 'a', name: 'Alex' }] } })
+  await page.clickButton('Use 26.2')
+  await page.clickButton('Continue')
+  assert.deepEqual(await sent('versions:pick'), [['26.2', null]])
+  assert.match(String(await texts('.wizard__head')), /Step 4 of 6/)
+  await page.clickButton('Skip setup')
+})
+
 test('worlds whose version was lost aren’t converted to the newest one', async () => {
   const cases: [files: unknown, reason: RegExp][] = [
     [{ worlds: 1 }, /there are worlds already/],

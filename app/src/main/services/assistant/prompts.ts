@@ -13,7 +13,7 @@ Answer in at most six short sentences, in plain words, for players from about tw
 
 What the launcher does:
 - Home: the Play button installs what is missing and starts the selected instance; below it are play time, badges and news.
-- Instances: an instance has its own version and loader, and mostly a game folder of its own with its mods and worlds. "Change version" picks another version; worlds should be copied before going back to an older one.
+- Instances: an instance has its own version and loader, and mostly a game folder of its own with its mods and worlds. "Change version" picks another version. A world that was opened in a newer version can never go back to an older one: it should be copied before that.
 - Mods: switch mods on and off, drop .jar files to install them, or find new ones in the catalogue. Instances run on Fabric with the network's own mods unless those are switched off in the settings.
 - "Find the broken mod" on the logs page starts the game several times with half of the mods until the one at fault is found.
 - Scanner: checks a mod for malware before it is trusted. A high number means danger.

@@ -1,7 +1,7 @@
 /** The first steps: six short ones, from an empty launcher to a game that is ready to start. */
 import type { Context } from '../../app/context.js'
 import { activeAccount, getApi, patch, playInstance, store } from '../../app/state.js'
-import { el, setText, uniqueId } from '../../core/dom.js'
+import { el, esc, setText, uniqueId } from '../../core/dom.js'
 import * as toast from '../../core/toast.js'
 import { button, launcherMark, setLabel } from '../widgets/index.js'
 import { accountStep } from './account.js'
@@ -18,6 +18,8 @@ interface WizardStep {
   label: string
   title: string
   blurb: string
+  /** Instead of `blurb`, for somebody who has played already. */
+  blurbAgain?: string
   build: () => HTMLElement
 }
 
@@ -27,6 +29,7 @@ const STEPS: readonly WizardStep[] = [
     label: 'Welcome',
     title: 'Welcome to the field',
     blurb: 'A few short steps and you can play. Everything here can be changed later.',
+    blurbAgain: 'A few short steps. What you don’t change stays as it is.',
     build: welcomeStep,
   },
   {
@@ -41,6 +44,7 @@ const STEPS: readonly WizardStep[] = [
     label: 'Game version',
     title: 'Choose a game version',
     blurb: 'Not sure? Pick the newest release. Nothing downloads until you press Play.',
+    blurbAgain: 'Not sure? Keep the one that you have.',
     build: versionStep,
   },
   {
@@ -119,7 +123,7 @@ export function open(_context?: Context): Promise<{ completed: boolean }> {
       for (const [index, bar] of bars.entries()) bar.dataset.done = String(index <= state.index)
       setText(position, `Step ${state.index + 1} of ${STEPS.length} · ${shown.label}`)
       setText(title, shown.title)
-      setText(blurb, shown.blurb)
+      setText(blurb, (state.before && shown.blurbAgain) || shown.blurb)
       leaveStep()
       const built = shown.build()
       body.replaceWith(built)
@@ -156,20 +160,27 @@ export function open(_context?: Context): Promise<{ completed: boolean }> {
       if (next instanceof HTMLElement) next.focus({ preventScroll: true })
       overlay.dataset.leaving = 'true'
       setTimeout(() => overlay.remove(), LEAVE_TIME)
-      if (!completed)
-        toast.info('Setup skipped', 'If anything is missing, the launcher asks when you press Play.')
+      if (!completed) toast.info('Setup skipped', whatRemains())
       resolve({ completed })
     }
 
     // A player who was interrupted after signing in continues from there.
     const isResumed = store.get('shell.firstRun') === true && activeAccount() !== null
     state.index = STEPS.findIndex(({ id }) => id === (isResumed ? 'gameVersion' : 'welcome'))
-    state.version = playInstance()?.version || null
+    state.before = playInstance()?.version || null
+    state.version = state.before
     step.goOn = () => next.focus()
     for (const part of behind) part.inert = true
     document.body.append(overlay)
     render()
   })
+}
+
+function whatRemains(): string {
+  const { name, version } = playInstance() ?? {}
+  if (name && version && state.before && version !== state.before)
+    return `${esc(name)} has ${esc(version)} now, no longer ${esc(state.before)}.`
+  return 'If anything is missing, the launcher asks when you press Play.'
 }
 
 function leaveStep(): void {

@@ -6,9 +6,11 @@ export interface WizardState {
   index: number
   /** The game version chosen so far. */
   version: string | null
+  /** The version that the instance had before the steps: its worlds may need it. */
+  before: string | null
 }
 
-export const state: WizardState = { index: 0, version: null }
+export const state: WizardState = { index: 0, version: null, before: null }
 
 interface StepLinks {
   /** Called before "Continue" leaves the step. If it returns false, the player stays on it. */

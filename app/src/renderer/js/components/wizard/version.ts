@@ -1,14 +1,18 @@
 import type { VersionEntry } from '../../../../shared/records/versions.js'
+import { NO_WAY_BACK } from '../../app/instances.js'
 import { getApi, playInstance } from '../../app/state.js'
 import { versionList } from '../../app/ui/version-list.js'
 import { messageOf, setChildren } from '../../core/dom.js'
 import { button, el, type StatusTone, searchField, setLabel, statusLine } from '../widgets/index.js'
-import { state, stepBody } from './parts.js'
+import { state, step, stepBody } from './parts.js'
 
 /** Longest list shown. The search finds the rest. */
 const SHOWN = 90
 
-/** Each choice is saved immediately. */
+/**
+ * Each choice is saved immediately, unless the instance had a version: its worlds could never go back, so only
+ * "Continue" changes it.
+ */
 export function versionStep(): HTMLElement {
   const api = getApi()
   const target = playInstance()
@@ -58,6 +62,25 @@ export function versionStep(): HTMLElement {
 
   async function choose(id: string): Promise<void> {
     if (!id) return
+    if (!state.before) return save(id)
+    state.version = id
+    const present = playInstance()?.version
+    tell(id === present ? `${id} stays` : `“Continue” changes ${present} to ${id}`)
+    draw()
+  }
+
+  /** For "Continue", which stays on this step if the version was refused. */
+  async function saveChoice(): Promise<boolean> {
+    const { version } = state
+    const present = playInstance()?.version ?? null
+    if (!version || version === present) return true
+    state.version = present
+    await save(version)
+    draw()
+    return state.version === version
+  }
+
+  async function save(id: string): Promise<void> {
     const choice = ++choices
     try {
       await api?.versions.pick({ id })
@@ -84,11 +107,12 @@ export function versionStep(): HTMLElement {
     setChildren(status, statusLine([{ text, tone }]))
   }
 
+  if (state.before) step.gate = saveChoice
   newest.hidden = true
   const body = stepBody(
     // Somebody who repeats the setup may have worlds there.
-    target?.version
-      ? el('p', { class: 'note', text: `This changes “${target.name}”, with all its worlds.` })
+    target && state.before
+      ? el('p', { class: 'note', text: `This is for “${target.name}” and all its worlds. ${NO_WAY_BACK}` })
       : null,
     el('div', { class: 'versions' }, [
       el('div', { class: 'row' }, [status, el('span', { class: 'spacer' }), newest]),
