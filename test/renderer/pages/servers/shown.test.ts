@@ -171,6 +171,13 @@ test('the servers page shows who is on, and every button does what it says', () 
         'Address ← not an address',
         'Address ← uusi.example',
       ],
+      'The player changes their mind while a favourite is being saved': [
+        { 'servers:update': late({ server: HALLA, list }) },
+        'Remove from favourites: Halla',
+        'Remove from favourites: Halla',
+        { 'servers:update': { server: HALLA, list } },
+        5000,
+      ],
       'Another instance is selected': [['event:state', { instances: { selectedId: 'redstone' } }]],
     },
   }))

@@ -176,6 +176,13 @@ const STORIES: Record<string, Record<string, readonly Deed[]>> = {
       'Install server mods',
       '1 unread notification',
     ],
+    'The player wants the server mods after all, and the first answer comes last': [
+      { 'brand:setEnabled': late({ ...REPLIES['brand:status'], mods: { disabled: true, payload: [] } }) },
+      'Install server mods',
+      { 'brand:setEnabled': REPLIES['brand:status'] },
+      'Install server mods',
+      5000,
+    ],
     'The server mods can’t be switched off': [{ 'brand:setEnabled': FULL }, 'Install server mods'],
   },
   accounts: {

@@ -46,6 +46,8 @@ const NOTE = { name: 'note', label: 'Note', placeholder: 'Anything worth remembe
 export function savedServers({ api, store, toast, ui }: PageContext, changed: () => void): SavedServers {
   let list: readonly ServerView[] = []
   let builtin: readonly DirectoryEntry[] = []
+  /** For each server whose star is being saved, what the player wants. */
+  const wishes = new Map<string, boolean>()
 
   function show(next: readonly ServerView[]): void {
     list = next
@@ -106,11 +108,23 @@ export function savedServers({ api, store, toast, ui }: PageContext, changed: ()
   }
 
   async function toggleFavourite({ id, name, favourite }: ServerView): Promise<void> {
-    const request = api.servers.update({ id, patch: { favourite: !favourite } })
-    const reply = await attempt(request, { title: 'Couldn’t change the favourite' })
-    if (!reply.ok) return
-    show(reply.value.list)
-    toast.info(favourite ? 'No longer a favourite' : `${name} is a favourite now`)
+    const isRunning = wishes.has(id)
+    wishes.set(id, !(wishes.get(id) ?? favourite))
+    // A running request is followed by one for the player's latest choice.
+    if (isRunning) return
+    let saved = favourite
+    let isAccepted = true
+    while (isAccepted && saved !== wishes.get(id)) {
+      const request = api.servers.update({ id, patch: { favourite: !saved } })
+      const reply = await attempt(request, { title: 'Couldn’t change the favourite' })
+      isAccepted = reply.ok
+      if (!reply.ok) continue
+      list = reply.value.list
+      saved = !saved
+    }
+    wishes.delete(id)
+    changed()
+    if (isAccepted) toast.info(saved ? `${name} is a favourite now` : 'No longer a favourite')
   }
 
   async function remove({ id, name }: ServerView): Promise<void> {

@@ -17,6 +17,8 @@ const FAILED = 'That didn’t work. Try again in a moment.'
 
 export function serverModsSection(): HTMLElement {
   const { api } = pageContext()
+  /** Number of the latest change. Only its reply shows what the player wants. */
+  let latest = 0
   const container = el('div', { class: 'grid' }, [
     panel({
       title: TITLE,
@@ -39,8 +41,11 @@ export function serverModsSection(): HTMLElement {
 
   /** On success, draws the reply. On failure, loads the current state again. */
   async function runServerModsAction(request: Promise<BrandStatus>, done: string): Promise<void> {
+    latest += 1
+    const number = latest
     try {
       const status = await request
+      if (number !== latest) return
       renderServerMods(status)
       if (!status.mods.disabled) withdrawNotification('server-mods')
       // Takes the place of an older message that they are off.
