@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process'
 import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
-import { tmpdir } from 'node:os'
+import { hostname, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, describe, test } from 'node:test'
 import { isDeepStrictEqual } from 'node:util'
@@ -30,12 +30,15 @@ function hasGtk(): boolean {
   }
 }
 
-/** An entry for the file from which the server and its clients read the cookie. */
-function authority(display: string): Buffer {
-  const anyAddress = Buffer.of(0xff, 0xff)
-  const fields = ['', display, 'MIT-MAGIC-COOKIE-1', cookie].map(field => Buffer.from(field))
+/**
+ * An entry for the file from which the server and its clients read the cookie. Without the name of a computer, it is
+ * for all of them.
+ */
+function authority(display: string, computer = '', data = cookie): Buffer {
+  const family = computer ? Buffer.of(1, 0) : Buffer.of(0xff, 0xff)
+  const fields = [computer, display, 'MIT-MAGIC-COOKIE-1', data].map(field => Buffer.from(field))
   const withLengths = fields.flatMap(field => [Buffer.of(0, field.length), field])
-  return Buffer.concat([anyAddress, ...withLengths])
+  return Buffer.concat([family, ...withLengths])
 }
 
 const ATOMS = [
@@ -70,24 +73,41 @@ test('without a display there is no connection', async () => {
 })
 
 describe('the X server', { skip: missing && `${missing} on this machine` }, () => {
+  const file = join(folder, 'authority')
+  let number = ''
+  /** Entries of other displays and computers, which come first. */
+  const others = () => {
+    const wrong = Buffer.from('another computer')
+    return Buffer.concat([authority('77777', '', wrong), authority(number, 'far-away', wrong)])
+  }
+
   before(async () => {
-    const file = join(folder, 'authority')
-    process.env.XAUTHORITY = file
-    writeFileSync(file, authority(''))
-    const started = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1200x900x24', '-auth', file], {
+    const known = join(folder, 'known-to-server')
+    writeFileSync(known, authority(''))
+    const started = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1200x900x24', '-auth', known], {
       stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
     })
     server = started
-    const number = await new Promise<string>(resolve =>
+    number = await new Promise<string>(resolve =>
       started.stdio[3]?.once('data', data => resolve(String(data).trim())),
     )
-    writeFileSync(file, Buffer.concat([authority('77777'), authority(number)]))
+    writeFileSync(file, Buffer.concat([others(), authority(number)]))
+    process.env.XAUTHORITY = file
     process.env.DISPLAY = `:${number}`
   })
 
   after(async () => {
     server?.kill()
     remove(folder)
+  })
+
+  test('lets the launcher in with its own cookie among those of others', async () => {
+    for (const own of [authority(number), authority(number, hostname()), authority('', hostname())]) {
+      writeFileSync(file, Buffer.concat([others(), own]))
+      const connection = await X11Connection.open(() => {})
+      assert.ok(connection, String(own))
+      connection.close()
+    }
   })
 
   test('a new window stays hidden until it is shown in its place', async t => {
@@ -104,7 +124,7 @@ describe('the X server', { skip: missing && `${missing} on this machine` }, () =
     await settings?.texts(settings.root, 'RESOURCE_MANAGER')
     t.after(() => settings?.close())
     const x11 = await connectX11()
-    assert.ok(x11, 'the cookie lets the launcher in')
+    assert.ok(x11)
     t.after(() => x11.close())
     const [screen] = await x11.workAreas()
     assert.deepEqual(screen?.bounds, { x: 0, y: 0, width: 960, height: 720 })

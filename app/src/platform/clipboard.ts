@@ -18,7 +18,7 @@ export async function writeText(text: string): Promise<void> {
       sessionId,
     )
     if (exceptionDetails) {
-      throw new Error(exceptionDetails.exception?.description ?? 'The text could not be copied')
+      throw new Error('The clipboard can’t be used now. Try again in a moment.', { cause: exceptionDetails })
     }
   } finally {
     void engine.send('Emulation.setFocusEmulationEnabled', { enabled: false }, sessionId)

@@ -291,7 +291,7 @@ async function readCookie(display: number): Promise<Buffer | undefined> {
   const path = process.env.XAUTHORITY || join(homedir(), '.Xauthority')
   const file = await readFile(path).catch(() => Buffer.alloc(0))
   const matching: { isOurs: boolean; data: Buffer }[] = []
-  const localFamily = 256
+  const [localFamily, anyFamily] = [256, 0xffff]
   let at = 0
   while (at + 2 <= file.length) {
     const family = file.readUInt16BE(at)
@@ -305,7 +305,9 @@ async function readCookie(display: number): Promise<Buffer | undefined> {
     const [address, number, method, data] = fields
     if (!address || !number || !data || method?.toString() !== cookieName) continue
     if (number.length > 0 && number.toString() !== String(display)) continue
-    matching.push({ isOurs: family === localFamily && address.toString() === hostname(), data })
+    // Connections to other computers leave their cookies in the same file.
+    const isOurs = family === anyFamily || (family === localFamily && address.toString() === hostname())
+    matching.push({ isOurs, data })
   }
   return (matching.find(entry => entry.isOurs) ?? matching[0])?.data
 }

@@ -75,6 +75,12 @@ test('lines are copied without the player, the people they play with and their f
   const text = String(await launcher.evaluate('copied'))
   assert.match(text, /^Setting user: \[name\]\n/)
   assert.doesNotMatch(text, /Annabel|Benedict|Lee|0123456789/)
+  await launcher.evaluate(`navigator.clipboard.writeText = async () => {
+    throw new DOMException('Write permission denied.', 'NotAllowedError')
+  }`)
+  await assert.rejects(launcher.ask('logs:copyLines', 'more'), {
+    message: /^The clipboard can’t be used now/,
+  })
 })
 
 test('a crash is analysed, and its report copied', async () => {
