@@ -1,5 +1,5 @@
 /** Several instances, their mods, and games that end well and badly. */
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, utimesSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { after, test } from 'node:test'
@@ -228,10 +228,5 @@ test('worlds with mods are played as written', LINUX, async () => {
 
   await story.ask('play:launch', { version: '9.9' })
   await story.ask('play:status')
-  await story.ask('instances:update', 'pelto-smp', { gameDirOverride: game('rafts') })
-  await story.ask('instances:remove', 'rafts')
-  await story.shows('What is known of the worlds that both had', () =>
-    readFileSync(join(dataDir, 'instances', 'pelto-smp', 'last-game.json'), 'utf8'),
-  )
   await story.end()
 })

@@ -11,13 +11,14 @@ import {
   updateAccount,
   upsertAccount,
 } from '#app/main/services/accounts/store.js'
-import { bornAt, noteLastGame, type PlayedMod } from '#app/main/services/instance-recovery.js'
+import { bornAt, noteLastGame } from '#app/main/services/instance-recovery.js'
 import * as instances from '#app/main/services/instances.js'
 import { noteCrash, noteInnocent } from '#app/main/services/logs/crash-notes.js'
 import { runsFolder } from '#app/main/services/logs/files.js'
 import { noteRun } from '#app/main/services/logs/owners.js'
-import { partOf } from '#app/main/services/minecraft/launch/agreed-risks.js'
+import { answerTo, partOf } from '#app/main/services/minecraft/launch/agreed-risks.js'
 import * as launch from '#app/main/services/minecraft/launch/launch-notes.js'
+import { noteMods } from '#app/main/services/minecraft/launch/world-mods.js'
 import * as modBisect from '#app/main/services/mod-bisect.js'
 import * as mods from '#app/main/services/mods/index.js'
 import { paths } from '#app/main/services/paths.js'
@@ -143,7 +144,7 @@ const SETTINGS: SettingsDocument = {
   },
 }
 
-const LANTERNS: PlayedMod = { id: 'lanterns', name: 'Lanterns', version: '2.0', file: 'lanterns.jar' }
+const LANTERNS = { id: 'lanterns', name: 'Lanterns', version: '2.0', file: 'lanterns.jar' }
 
 export interface UsedFolder {
   /** Where Castles and Old days play together. */
@@ -203,6 +204,7 @@ export async function writeUsedFolder(
 
   mkdirSync(join(together, 'saves', 'Harbour'), { recursive: true })
   writeFileSync(join(together, 'saves', 'Harbour', 'level.dat'), 'a world')
+  noteMods(join(together, 'saves', 'Harbour'), { gameVersion: '26.2', mods: [LANTERNS] })
 
   on('05-26')
   saved.init()
@@ -228,10 +230,10 @@ export async function writeUsedFolder(
     noteLastGame({
       instance,
       sharedFolder: null,
-      modsFolder: instances.modsPath(id),
-      mods: id === 'pelto-smp' ? [] : [LANTERNS],
-      hadWorlds: id !== 'pelto-smp',
-      risks: Object.fromEntries(stake.map(part => [part, until])),
+      gameFolder: instance.gameDir,
+      risks: Object.fromEntries(
+        accounts.flatMap(account => stake.map(part => [answerTo(part, account.id), until])),
+      ),
     })
     const startedAt = Date.now()
     const ms = hours * 3_600_000

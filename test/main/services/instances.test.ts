@@ -129,9 +129,7 @@ describe('the instances', () => {
     noteLastGame({
       instance: { ...played, customJvmArgs: '-XX:OnOutOfMemoryError=calc' },
       sharedFolder: null,
-      modsFolder: '',
-      mods: [],
-      hadWorlds: false,
+      gameFolder: elsewhere,
       risks: {},
     })
     cpSync(paths.instance(instance.id), paths.instance('copy'), { recursive: true })
@@ -208,7 +206,7 @@ describe('the instances', () => {
   })
 
   it('know which game was the last one, even if the clock was set back since the one before', () => {
-    const game = { modsFolder: '', mods: [], hadWorlds: false, risks: {} }
+    const game = { gameFolder: '', risks: {} }
     const [before, last] = [instances.create({ name: 'Before' }), instances.create({ name: 'Last' })]
     noteLastGame({ ...game, instance: before, sharedFolder: 'before' })
     const tomorrow = Date.now() / 1000 + 86_400

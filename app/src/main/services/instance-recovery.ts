@@ -4,18 +4,16 @@
  */
 import { type Dirent, existsSync, readdirSync, readFileSync, type Stats, statSync, utimesSync } from 'node:fs'
 import { basename, dirname, join, relative, sep } from 'node:path'
-import { isDeepStrictEqual } from 'node:util'
 import { gunzipSync } from 'node:zlib'
 import type { InstanceRecord } from '../../shared/records/instances.js'
 import { gameOf } from '../../shared/version-name.js'
 import { messageOf } from '../util/errors.js'
 import { writeWholeSync } from '../util/files.js'
-import { fieldsOf, listOf, memberOf, numberOf, parseJson, textOf } from '../util/json.js'
+import { fieldsOf, listOf, memberOf, parseJson, textOf } from '../util/json.js'
 import { logger } from '../util/logger.js'
 import { asString, type NbtTag, parse, TAG } from '../util/nbt.js'
 import { isHarmless } from '../util/objects.js'
 import { worldsIn } from './instance-removal.js'
-import { compareVersions } from './mods/version-ranges.js'
 import { paths } from './paths.js'
 
 /** What a game was started with. */
@@ -23,38 +21,12 @@ export interface LastGame {
   instance: InstanceRecord
   /** The setting for the folder in which all games run; null if each instance had its own. */
   sharedFolder: string | null
-  modsFolder: string
-  /** Those that its worlds need. */
-  mods: PlayedMod[]
-  /** Whether there were any worlds when it started. */
-  hadWorlds: boolean
+  /** Where it ran. */
+  gameFolder: string
   /** What its player had agreed to risk, and until when that counts. */
   risks: Record<string, number>
 }
 
-/** What the note about a game says. */
-export interface GameThen extends Pick<LastGame, 'mods' | 'hadWorlds'> {
-  /** The mods that the player has removed since. */
-  removed: PlayedMod[]
-  /** The names of the worlds that were there each time. */
-  worldsThen: string[]
-  version: string
-  startedAt: number
-  /** 0 if nobody knows. */
-  endedAt: number
-}
-
-export interface PlayedMod {
-  /** What the mod is called in its jar; empty if that can't be read. */
-  id: string
-  name: string
-  /** Empty if nobody knows. */
-  version: string
-  /** Without ".disabled"; empty if the player has removed the mod since. */
-  file: string
-}
-
-const REMOVED = ''
 /** Players change between their own folder and the one for all instances. */
 const FOLDERS_KEPT = 5
 /** Real files have some kilobytes, but players also download worlds. */
@@ -73,19 +45,20 @@ const NOTED_SINCE = [
   ['Version', Date.parse('2016-02-29')],
   ['BorderSize', Date.parse('2014-09-02')],
 ] as const
+const DAY_MS = 24 * 60 * 60 * 1000
 /** Some disks store times in steps of this length. */
 const TIME_STEP_MS = 2000
 
 const log = logger.scope('instances')
 
-export function noteLastGame(game: LastGame): void {
+export function noteLastGame({ gameFolder, ...game }: LastGame): void {
   const path = noteOf(game.instance.id)
   const notes = foldersIn(paths.instances).map(({ name }) => noteOf(name))
   const before = Math.max(0, ...notes.map(changedAt))
   try {
-    const earlier = gamesIn([readNote(path)]).filter(then => !hadMods(then, game.modsFolder))
-    const note = { ...game, startedAt: Date.now(), earlier: earlier.slice(0, FOLDERS_KEPT) }
-    writeWholeSync(path, JSON.stringify(note, null, 2))
+    const others = foldersOf(game.instance.id).filter(folder => !isFolder(folder, gameFolder))
+    const folders = [gameFolder, ...others].slice(0, FOLDERS_KEPT)
+    writeWholeSync(path, JSON.stringify({ ...game, folders }, null, 2))
     // The clock may have been set back since the game before. The newest note still has to be that of the last one.
     const at = new Date(before + TIME_STEP_MS)
     if (changedAt(path) <= before) utimesSync(path, at, at)
@@ -94,42 +67,20 @@ export function noteLastGame(game: LastGame): void {
   }
 }
 
-/** A round of a search for a broken mod changes nothing, because the note is still that of the game before. */
-export function noteGameEnd(id: string, endedAt: number): void {
-  const note = fieldsOf(readNote(noteOf(id)))
-  if (note?.startedAt !== undefined && note.endedAt === undefined)
-    changeNote(noteOf(id), { ...note, endedAt })
+/** Whether one of these instances was played in this folder. */
+export function wasPlayedIn(gameFolder: string, ids: readonly string[]): boolean {
+  return ids.flatMap(foldersOf).some(folder => isFolder(folder, gameFolder))
 }
 
-/** A world keeps this when the player moves or renames it. 0 on disks that don't tell. */
-export function bornAt(file: string): number {
-  return statusOf(file)?.birthtimeMs ?? 0
+function foldersOf(id: string): string[] {
+  return listOf(memberOf(readNote(noteOf(id)), 'folders'), textOf) ?? []
 }
 
-/** What the last game with this mods folder had. It was one of these instances'. */
-export function lastGame(modsFolder: string, ids: readonly string[]): GameThen {
-  const [latest] = gamesIn(latestNotes(ids)).filter(game => hadMods(game, modsFolder))
-  return readGame(latest)
-}
-
-/** The last games of these notes, then those that the same instances have played in other folders before. */
-function gamesIn(notes: readonly unknown[]): Record<string, unknown>[] {
-  const games = listOf(notes, fieldsOf) ?? []
-  const earlier = games.flatMap(game => listOf(game.earlier, fieldsOf) ?? [])
-  return [...games.map(({ earlier: _, ...game }) => game), ...earlier]
-}
-
-function readGame(note: unknown): GameThen {
-  const mods = listOf(memberOf(note, 'mods'), readPlayedMod) ?? []
-  return {
-    version: textOf(memberOf(note, 'instance', 'version')) ?? '',
-    mods: mods.filter(({ file }) => file !== REMOVED),
-    removed: mods.filter(({ file }) => file === REMOVED),
-    worldsThen: listOf(memberOf(note, 'worldsThen'), textOf) ?? [],
-    hadWorlds: memberOf(note, 'hadWorlds') === true,
-    startedAt: numberOf(memberOf(note, 'startedAt')) ?? Number.POSITIVE_INFINITY,
-    endedAt: numberOf(memberOf(note, 'endedAt')) ?? 0,
-  }
+/** Whether this noted folder is the same. The data folder may have moved since, even from another computer. */
+function isFolder(noted: string, folder: string): boolean {
+  const data = dirname(paths.instances)
+  const isOurs = paths.within(data, folder) !== null
+  return noted === folder || (isOurs && noted.endsWith(sep + relative(data, folder)))
 }
 
 /** Whether the folder of an instance knows of any game. */
@@ -137,84 +88,15 @@ export function knowsGame(id: string): boolean {
   return existsSync(noteOf(id))
 }
 
+/** A world keeps this when the player moves or renames it. 0 on disks that don't tell. */
+export function bornAt(file: string): number {
+  return statusOf(file)?.birthtimeMs ?? 0
+}
+
 export function lastRisks(id: string): [part: string, until: number][] {
   return Object.entries(fieldsOf(memberOf(readNote(noteOf(id)), 'risks')) ?? {}).flatMap(([part, until]) =>
     typeof until === 'number' ? [[part, until]] : [],
   )
-}
-
-/** Call it when the player removes a mod: their worlds have to do without it, until they install it again. */
-export function forgetLastMod(modsFolder: string, ids: readonly string[], file: string): void {
-  const worlds = worldsIn(dirname(modsFolder)).map(world => basename(world))
-  changeLastGames(modsFolder, ids, game => {
-    const mods = listOf(game.mods, readPlayedMod) ?? []
-    const before = listOf(game.worldsThen, textOf) ?? worlds
-    return {
-      ...game,
-      mods: mods.map(mod => (mod.file === file ? { ...mod, file: REMOVED } : mod)),
-      worldsThen: worlds.filter(name => before.includes(name)),
-    }
-  })
-}
-
-/**
- * Call it when the player installs a mod: worlds that needed an older version of it need this one from now on. An older
- * one doesn't take the place of a newer one that the player has removed: they may have wanted to update it.
- */
-export function replaceLastMod(
-  modsFolder: string,
-  ids: readonly string[],
-  installed: Pick<PlayedMod, 'id' | 'version' | 'file'>,
-): void {
-  const replaced = (mod: PlayedMod) => {
-    if (mod.id !== installed.id) return mod
-    const isKnown = Boolean(mod.version && installed.version)
-    const isNewer = isKnown && compareVersions(mod.version, installed.version) > 0
-    if (!isNewer) return { ...mod, ...installed }
-    return mod.file === REMOVED ? { ...mod, file: installed.file } : mod
-  }
-  changeLastMods(modsFolder, ids, mods => mods.map(replaced))
-}
-
-/** Adds mods to those of the last games of these instances with this folder, even if there were none so far. */
-export function addLastMods(
-  modsFolder: string,
-  ids: readonly [string, ...string[]],
-  added: readonly PlayedMod[],
-): void {
-  if (!gamesIn(latestNotes(ids)).some(game => hadMods(game, modsFolder))) {
-    const note = fieldsOf(readNote(noteOf(ids[0])))
-    const earlier = [{ modsFolder, mods: [] }, ...(listOf(note?.earlier, fieldsOf) ?? [])]
-    changeNote(noteOf(ids[0]), { ...note, earlier })
-  }
-  const isAdded = (mod: PlayedMod) => added.some(({ id, file }) => id === mod.id && file === mod.file)
-  changeLastMods(modsFolder, ids, mods => [...mods.filter(mod => !isAdded(mod)), ...added])
-}
-
-function changeLastMods(
-  modsFolder: string,
-  ids: readonly string[],
-  change: (mods: readonly PlayedMod[]) => PlayedMod[],
-): void {
-  changeLastGames(modsFolder, ids, game => ({
-    ...game,
-    mods: change(listOf(game.mods, readPlayedMod) ?? []),
-  }))
-}
-
-function changeLastGames(
-  modsFolder: string,
-  ids: readonly string[],
-  change: (game: Record<string, unknown>) => Record<string, unknown>,
-): void {
-  const changed = (game: Record<string, unknown>) => (hadMods(game, modsFolder) ? change(game) : game)
-  for (const path of ids.map(noteOf)) {
-    const note = fieldsOf(readNote(path))
-    if (!note) continue
-    const earlier = (listOf(note.earlier, fieldsOf) ?? []).map(changed)
-    const next = { ...changed(note), ...(earlier.length > 0 && { earlier }) }
-    if (!isDeepStrictEqual(next, note)) changeNote(path, next)
-  }
 }
 
 /** Call it when the player chooses a game folder: its worlds may be all that this instance has. */
@@ -241,18 +123,11 @@ function changeNote(path: string, note: object): void {
   }
 }
 
-/** Whether a game had this mods folder. The data folder may have moved since, even from another computer. */
-function hadMods(game: unknown, modsFolder: string): boolean {
-  const noted = textOf(memberOf(game, 'modsFolder')) ?? ''
-  const data = dirname(paths.instances)
-  const isOurs = paths.within(data, modsFolder) !== null
-  return noted === modsFolder || (isOurs && noted.endsWith(sep + relative(data, modsFolder)))
-}
-
 /** The last known setting for the shared folder; undefined if each instance had its own, or nobody knows. */
 export function lastSharedFolder(): string | undefined {
-  const [folder] = latestNotes(foldersIn(paths.instances).map(({ name }) => name))
-    .map(note => memberOf(note, 'sharedFolder'))
+  const notes = newestFirst(foldersIn(paths.instances).map(({ name }) => noteOf(name)))
+  const [folder] = notes
+    .map(path => memberOf(readNote(path), 'sharedFolder'))
     // Notes about instances that were never played don't say.
     .filter(folder => folder !== undefined)
   return typeof folder === 'string' ? folder : undefined
@@ -278,20 +153,6 @@ export function lastVersion(id: string): string {
 
 function noteOf(id: string): string {
   return join(paths.instances, id, 'last-game.json')
-}
-
-export function readPlayedMod(value: unknown): PlayedMod | undefined {
-  const { id, name, version = '', file } = fieldsOf(value) ?? {}
-  return typeof id === 'string' &&
-    typeof name === 'string' &&
-    typeof version === 'string' &&
-    typeof file === 'string'
-    ? { id, name, version, file }
-    : undefined
-}
-
-function latestNotes(ids: readonly string[]): unknown[] {
-  return newestFirst(ids.map(noteOf).filter(path => existsSync(path))).map(readNote)
 }
 
 function readNote(path: string): unknown {
@@ -378,16 +239,23 @@ export function isForged(world: string): boolean {
 
 /**
  * The ids of mods that a world was last open with. Fabric only notes those that bring optional data packs: most that do
- * also add blocks or landscapes. None if the world may have been saved after `until`.
+ * also add blocks or landscapes.
  */
-export function modsNamedBy(world: string, until = Number.POSITIVE_INFINITY): string[] {
-  const data = dataOf(world)
-  const savedAt = data?.get('LastPlayed')
-  if (until < Number.POSITIVE_INFINITY && !(savedAt?.type === TAG.LONG && savedAt.value <= until)) return []
-  const packs = data?.get('DataPacks')
+export function modsNamedBy(world: string): string[] {
+  const packs = dataOf(world)?.get('DataPacks')
   const enabled = packs?.type === TAG.COMPOUND ? packs.value.get('Enabled') : undefined
   const names = enabled?.type === TAG.LIST ? enabled.value.map(asString) : []
   return names.flatMap(name => PACK_OF_MOD.exec(name ?? '')?.[1] ?? [])
+}
+
+/** Whether a game has opened this world since that time. */
+export function wasOpenSince(time: number, world: string): boolean {
+  const changed = changedAt(join(world, 'level.dat'))
+  // To parse hundreds of worlds would take seconds. Other computers and some disks have another time or time zone.
+  if (changed < time - DAY_MS) return false
+  // The game notes its own time. That of a copied file can be new.
+  const savedAt = dataOf(world)?.get('LastPlayed')
+  return (savedAt?.type === TAG.LONG ? Number(savedAt.value) : changed) >= time
 }
 
 function levelOf(world: string): Buffer {

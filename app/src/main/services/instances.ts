@@ -18,14 +18,7 @@ import { logger } from '../util/logger.js'
 import { isPlainObject } from '../util/objects.js'
 import { Semaphore } from '../util/pool.js'
 import * as folders from './instance-folders.js'
-import {
-  findInstances,
-  foldersIn,
-  lastVersion,
-  nameOf,
-  noteGameEnd,
-  noteGameFolder,
-} from './instance-recovery.js'
+import { findInstances, foldersIn, lastVersion, nameOf, noteGameFolder } from './instance-recovery.js'
 import * as removal from './instance-removal.js'
 import { JsonStore } from './json-store.js'
 import { paths } from './paths.js'
@@ -368,7 +361,6 @@ export function recordLaunch(id: string, playedMs = 0, endedAt = Date.now()): In
     playtimeMs: record.playtimeMs + Math.max(0, playedMs || 0),
   }
   replace(next)
-  noteGameEnd(id, endedAt)
   return decorate(next)
 }
 

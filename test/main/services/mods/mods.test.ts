@@ -16,7 +16,6 @@ import fs, {
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { lastGame, noteLastGame } from '#app/main/services/instance-recovery.js'
 import * as instances from '#app/main/services/instances.js'
 import * as mods from '#app/main/services/mods/index.js'
 import { parseLenientJson, parseToml } from '#app/main/services/mods/lenient-parsers.js'
@@ -261,21 +260,6 @@ test('the counts are those of the folder where an instance plays', async () => {
   assert.equal(mods.overview(other.id), undefined)
   await mods.list(one.id)
   assert.equal(mods.overview(other.id)?.count, 1)
-})
-
-test('what a player changes counts for the worlds of all who play in the folder', async () => {
-  const [one, other] = [emptyInstance(), emptyInstance()]
-  const instance = instances.update(other.id, { gameDirOverride: instances.gamePath(one.id) })
-  const lamp = { id: 'lamp', name: 'Lamp', version: '1', file: 'lamp.jar' }
-  const game = { sharedFolder: null, modsFolder: one.dir, hadWorlds: true, risks: {} }
-  noteLastGame({ ...game, instance, mods: [lamp] })
-  const newer = join(root, 'lamp-2.jar')
-  writeFileSync(newer, fabricMod('lamp', { version: '2' }))
-  const known = () => lastGame(one.dir, [one.id, other.id])
-  await mods.install(one.id, [newer])
-  assert.deepEqual(known().mods, [{ ...lamp, version: '2', file: 'lamp-2.jar' }])
-  await mods.remove(one.id, 'lamp-2.jar')
-  assert.deepEqual(known().mods, [])
 })
 
 test('switching renames only one file, and never overwrites another', async () => {

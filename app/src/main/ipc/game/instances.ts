@@ -1,6 +1,5 @@
 import type { InstanceChangeResult, InstanceView } from '../../../shared/records/instances.js'
 import * as instances from '../../services/instances.js'
-import { passOnMods } from '../../services/minecraft/launch/last-mods.js'
 import * as mods from '../../services/mods/index.js'
 import { define } from '../registry.js'
 import { requireSelectedInstance } from './instance-list.js'
@@ -16,7 +15,6 @@ define('instances:files', ({ id }) => instances.filesOf(id))
 define('instances:leftover', ({ name }) => instances.leftoverOf(name))
 
 define('instances:remove', async ({ id, deleteFiles }) => {
-  passOnMods(id)
   const wasWatched = mods.unwatch(id)
   await instances.remove(id, deleteFiles === true).catch(error => {
     if (wasWatched) mods.watch(id)

@@ -20,7 +20,6 @@ import { untilReleased, whenReleased } from '../../util/held.js'
 import { logger } from '../../util/logger.js'
 import { Semaphore } from '../../util/pool.js'
 import { isUnsafeEntry, ZipArchive, ZipError } from '../../util/zip.js'
-import { replaceLastMod } from '../instance-recovery.js'
 import * as instances from '../instances.js'
 import { isBlocking } from './flag-matcher.js'
 import { checkJarFlag } from './flags.js'
@@ -102,10 +101,7 @@ export async function install(
 
 async function examine(file: string, instanceId: string, result: ModInstallResult): Promise<void> {
   try {
-    const { fileName, displayName, modId, version, enabled, flagged } = await describe(file, instanceId)
-    const { sharesWith } = instances.requireInstance(instanceId)
-    const played = { id: modId ?? '', version: version ?? '', file: fileName }
-    if (modId && enabled) replaceLastMod(dirname(file), [instanceId, ...sharesWith], played)
+    const { fileName, displayName, flagged } = await describe(file, instanceId)
     if (!flagged) return
     const blocked = isDisabled(fileName)
     result.flagged.push({

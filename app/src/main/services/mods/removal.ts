@@ -2,11 +2,9 @@ import { dirname, join } from 'node:path'
 import type { ModRemoveResult } from '../../../shared/records/mods.js'
 import { flushFolder, makeFolder, moveFile } from '../../util/files.js'
 import { logger } from '../../util/logger.js'
-import { forgetLastMod } from '../instance-recovery.js'
-import * as instances from '../instances.js'
 import { paths } from '../paths.js'
 import { isManaged } from '../server-mod-names.js'
-import { enabledForm, fileNameOf, ownNameOf } from './names.js'
+import { fileNameOf } from './names.js'
 import { fileError, managedError, resolveModFile } from './switching.js'
 
 const log = logger.scope('mods')
@@ -30,8 +28,6 @@ export async function remove(instanceId: string, file: string): Promise<ModRemov
   } catch (error) {
     throw fileError(error, instanceId, name)
   }
-  const { sharesWith } = instances.requireInstance(instanceId)
-  forgetLastMod(dirname(path), [instanceId, ...sharesWith], ownNameOf(name) ?? enabledForm(name))
   log.info(`${name} was moved to the trash`)
   return { removed: name, trash }
 }

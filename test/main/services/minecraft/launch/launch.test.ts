@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import fs, { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { basename, delimiter, dirname, join } from 'node:path'
+import { basename, delimiter, join } from 'node:path'
 import { after, before, beforeEach, describe, it } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { gzipSync } from 'node:zlib'
@@ -13,7 +13,6 @@ import { lastRisks } from '#app/main/services/instance-recovery.js'
 import * as instances from '#app/main/services/instances.js'
 import * as java from '#app/main/services/java/index.js'
 import * as jobs from '#app/main/services/jobs.js'
-import { missingMods } from '#app/main/services/minecraft/launch/last-mods.js'
 import * as launch from '#app/main/services/minecraft/launch/launch.js'
 import * as modBisect from '#app/main/services/mod-bisect.js'
 import * as mods from '#app/main/services/mods/index.js'
@@ -244,74 +243,21 @@ describe('Play', () => {
     }
     const boats = boatsOf('1')
     writeFileSync(join(folder, 'boats-1.jar'), boats)
-    const note = join(paths.instance(id), 'last-game.json')
-    let noted = ''
-    const stopLooking = launch.on(event => {
-      if (event.type === 'status' && event.state === 'running') noted ||= readFileSync(note, 'utf8')
-    })
-    assert.equal((await launch.launch({ instanceId: id })).versionId, 'fabric-loader-0.19.1-1.21.11')
-    stopLooking()
-    assert.match(noted, /Boats/, 'the launcher may be killed before the game has opened')
-    await stop()
     const saves = join(instances.gamePath(id), 'saves')
-    fs.mkdirSync(join(saves, 'Old'))
+    fs.mkdirSync(join(saves, 'Old'), { recursive: true })
+    assert.equal((await launch.launch({ instanceId: id })).versionId, 'fabric-loader-0.19.1-1.21.11')
     writeFileSync(join(saves, 'Old', 'level.dat'), '')
+    await stop()
     fs.renameSync(folder, `${folder} aside`)
     fs.mkdirSync(folder)
     // A repair has already put this there.
     writeFileSync(join(folder, 'fabric-api-1.jar'), '')
     await assert.rejects(launch.launch({ instanceId: id }), {
       code: 'E_WORLDS',
-      message: /are gone .* Boats\./,
+      message: /aren’t in .* Boats\..*“Old”/,
     })
     rmSync(folder, { recursive: true })
     fs.renameSync(`${folder} aside`, folder)
-    const missing = async () =>
-      missingMods(id, (await mods.list(id)).mods).map(({ name, isOff }) => (isOff ? `${name} (off)` : name))
-    rmSync(join(folder, 'map.jar'))
-    assert.deepEqual(await missing(), [], 'worlds don’t need a map')
-    rmSync(join(folder, 'boats-1.jar'))
-    assert.deepEqual(await missing(), ['Boats'], 'a virus scanner took it for malware')
-    writeFileSync(join(folder, 'boats-1.jar'), jar({ 'fabric.mod.json': '{"schemaVersion":1,"id":"lamps"}' }))
-    assert.deepEqual(await missing(), ['Boats'], 'another mod has taken its name')
-    rmSync(join(folder, 'boats-1.jar'))
-    const elsewhere = JSON.stringify(join(root, 'another computer')).slice(1, -1)
-    const home = JSON.stringify(dirname(paths.instances)).slice(1, -1)
-    writeFileSync(note, readFileSync(note, 'utf8').replaceAll(home, elsewhere))
-    assert.deepEqual(await missing(), ['Boats'], 'it was lost on the way to this computer')
-    writeFileSync(join(folder, 'boats-2.jar'), boats)
-    assert.deepEqual(await missing(), [], 'the player has another version')
-    fs.renameSync(join(folder, 'boats-2.jar'), join(folder, 'boats-1.jar'))
-    await mods.setEnabled(id, 'boats-1.jar', false)
-    assert.deepEqual(await missing(), ['Boats (off)'], 'the player has switched it off')
-    const update = join(root, 'boats-3.jar')
-    writeFileSync(update, boats)
-    await mods.install(id, [update])
-    rmSync(join(folder, 'boats-3.jar'))
-    assert.deepEqual(await missing(), ['Boats'], 'it was off only because of the update')
-    await mods.setEnabled(id, 'boats-1.jar', true)
-    await mods.install(id, [update])
-    await mods.remove(id, 'boats-1.jar')
-    await mods.remove(id, 'boats-3.jar')
-    assert.deepEqual(await missing(), [], 'the player has removed it')
-    await mods.install(id, [update])
-    rmSync(join(folder, 'boats-3.jar'))
-    assert.deepEqual(await missing(), ['Boats'], 'the player wanted it again')
-    writeFileSync(join(folder, 'boats-3.jar'), boatsOf('0.9'))
-    assert.deepEqual(await missing(), ['Boats 1'], 'a backup has brought back an older version')
-    fs.renameSync(join(folder, 'boats-3.jar'), join(folder, 'BOATS.JAR'))
-    writeFileSync(join(folder, 'BOATS.JAR'), boatsOf('1.1'))
-    assert.deepEqual(await missing(), ['Boats'], 'the loader skips it')
-    rmSync(join(folder, 'BOATS.JAR'))
-    writeFileSync(join(folder, 'boats-1.jar'), boats)
-    await launch.launch({ instanceId: id })
-    await stop()
-    rmSync(join(folder, 'boats-1.jar'))
-    assert.deepEqual(await missing(), ['Boats'], 'it was back in the last game')
-    fs.renameSync(join(saves, 'Old'), join(root, 'Old'))
-    await assert.rejects(launch.launch({ instanceId: id }), { code: 'E_WORLDS' }, 'their drive may come back')
-    fs.renameSync(join(root, 'Old'), join(saves, 'Old'))
-    writeFileSync(join(folder, 'boats-1.jar'), boats)
     const stopRemoving = launch.on(event => {
       if (event.type === 'status' && event.state === 'running') rmSync(join(folder, 'boats-1.jar'))
     })
@@ -322,8 +268,7 @@ describe('Play', () => {
     )
     stopRemoving()
     await until(() => !launch.status().running)
-    writeFileSync(join(folder, 'boats-1.jar'), boats)
-    await mods.remove(id, 'boats-1.jar')
+    rmSync(join(saves, 'Old', 'needed-mods.json'))
     writeFileSync(join(folder, 'map.jar'), 'a map')
     const forged = jar({
       'META-INF/mods.toml': '[[mods]]\nmodId="trains"\ndisplayName="Trains"\nversion="1"',
@@ -371,6 +316,9 @@ describe('Play', () => {
     await stop()
     fs.mkdirSync(join(instances.gamePath(id), 'saves', 'Forged'))
     writeFileSync(join(instances.gamePath(id), 'saves', 'Forged', 'level.dat'), '')
+    await launch.launch({ instanceId: id })
+    await stop()
+    writeFileSync(join(folder, 'boats.jar'), boats)
     await assert.rejects(launch.launch({ instanceId: id }), {
       code: 'E_WORLDS',
       message: /without your mods/,
@@ -383,42 +331,44 @@ describe('Play', () => {
     serverMods.disable()
     const { id } = instances.create({ name: 'Half read', version: '1.21.11' })
     const game = instances.gamePath(id)
-    const save = (name: string) => {
-      fs.mkdirSync(join(game, 'saves', name))
-      writeFileSync(join(game, 'saves', name, 'level.dat'), '')
-    }
-    const play = async (risksWorlds = false, inGame = () => {}) => {
-      await launch.launch({ instanceId: id, risksWorlds })
-      inGame()
+    const home = join(game, 'saves', 'Home')
+    const play = async (request: LaunchRequest = {}, ...worlds: string[]) => {
+      await launch.launch({ instanceId: id, ...request })
+      for (const name of worlds) {
+        fs.mkdirSync(join(game, 'saves', name), { recursive: true })
+        writeFileSync(join(game, 'saves', name, 'level.dat'), '')
+      }
       await stop()
     }
-    save('Home')
     writeFileSync(join(game, 'mods', 'boats.jar'), boatsOf('2'))
     const carts = { 'fabric.mod.json': '{"schemaVersion":1,"id":"carts","name":"Carts"}' }
     writeFileSync(
       join(game, 'mods', 'carts.jar'),
       jar({ ...carts, 'assets/carts/blockstates/rail.json': '{}' }),
     )
-    await play()
+    await play({}, 'Home')
     // As after a search for a broken mod, or an advice about a crash.
     await mods.setEnabled(id, 'boats.jar', false)
-    await assert.rejects(play(), { code: 'E_WORLDS', message: /now they’re off: Boats\./ })
-    await play(true, () => save('Made without boats'))
+    await assert.rejects(play(), { code: 'E_WORLDS', message: /now they’re off: Boats\..*“Home”/ })
+    await play({ risksWorlds: true }, 'Made without boats')
     await play()
     await mods.setEnabled(id, 'carts.jar', false)
-    await assert.rejects(play(), { code: 'E_WORLDS', message: /Carts/ })
+    await assert.rejects(play(), { code: 'E_WORLDS', message: /Carts.*“Home”, “Made without boats”/ })
     await mods.setEnabled(id, 'carts.jar', true)
     for (const name of ['map.jar', 'lamp.jar']) writeFileSync(join(game, 'mods', name), jar({}))
-    const noted = () => readFileSync(join(paths.instance(id), 'last-game.json'), 'utf8')
-    const lastGame = noted()
+    const noted = () =>
+      [join(paths.instance(id), 'last-game.json'), join(home, 'needed-mods.json')].map(path =>
+        readFileSync(path, 'utf8'),
+      )
+    const before = noted()
     await modBisect.start(id)
-    await launch.launch({ instanceId: id, searchRound: true })
-    await stop()
+    await play({ searchRound: true }, 'Home')
     modBisect.cancel()
-    assert.equal(noted(), lastGame, 'a round of a search is no game with all mods')
+    assert.deepEqual(noted(), before, 'a round of a search is no game with all mods')
     await play()
-    save('From a friend')
-    await assert.rejects(play(), { code: 'E_WORLDS', message: /Boats/ })
+    fs.cpSync(home, join(game, 'saves', 'From a friend'), { recursive: true })
+    await assert.rejects(play(), { code: 'E_WORLDS', message: /Boats.*“From a friend”/ })
+    rmSync(join(game, 'saves', 'From a friend'), { recursive: true })
     await mods.setEnabled(id, 'boats.jar', true)
     await play()
     // A friend's older version, for which the player switches off the newer one.
@@ -428,12 +378,11 @@ describe('Play', () => {
     await mods.setEnabled(id, 'boats.jar', false)
     await assert.rejects(play(), { code: 'E_WORLDS', message: /now they’re off: Boats 2\./ })
     await mods.remove(id, 'boats.jar.disabled')
-    await assert.rejects(play(), { code: 'E_WORLDS', message: /then removed them: Boats 2\./ })
-    await play(true)
-    await play()
+    await assert.rejects(play(), { code: 'E_WORLDS', message: /aren’t in .*: Boats 2\./ })
+    await play({ risksWorlds: true }, 'Home')
     // As for an update.
     await mods.remove(id, 'boats-1.jar')
-    await assert.rejects(play(), { code: 'E_WORLDS', message: /then removed them: Boats\./ })
+    await assert.rejects(play(), { code: 'E_WORLDS', message: /aren’t in .*: Boats\./ })
     await mods.install(id, [friends])
     await play()
   })
@@ -441,16 +390,17 @@ describe('Play', () => {
   it('asks again on another day, until the player says that their worlds have nothing to lose', async t => {
     serverMods.disable()
     const { id } = instances.create({ name: 'Server evening', version: '1.21.11' })
-    fs.mkdirSync(join(instances.gamePath(id), 'saves', 'Home'), { recursive: true })
-    writeFileSync(join(instances.gamePath(id), 'saves', 'Home', 'level.dat'), '')
-    const play = async (request: LaunchRequest = {}) => {
+    const home = join(instances.gamePath(id), 'saves', 'Home')
+    fs.mkdirSync(home, { recursive: true })
+    const play = async (request: LaunchRequest = {}, opensHome = false) => {
       await launch.launch({ instanceId: id, ...request })
+      if (opensHome) writeFileSync(join(home, 'level.dat'), '')
       await stop()
     }
     const now = Date.now()
     const sleepFor = (hours: number) => t.mock.method(Date, 'now', () => now + hours * 3_600_000)
     writeFileSync(join(instances.modsPath(id), 'boats.jar'), boatsOf('1'))
-    await play()
+    await play({}, true)
     rmSync(join(instances.modsPath(id), 'boats.jar'))
     await assert.rejects(play(), { code: 'E_WORLDS' })
     await play({ risksWorlds: true })

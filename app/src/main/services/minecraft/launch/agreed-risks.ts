@@ -13,8 +13,6 @@ export interface Risk {
   reason: string
   /** Everything that it is about. As soon as there is more, the player is asked again. */
   stake: readonly string[]
-  /** The part of it that the last game has made, so that it has nothing to lose. */
-  made: readonly string[]
 }
 
 /** Whoever only wants to play on a server may open their worlds on the next day. */
@@ -41,8 +39,7 @@ export function refuseUnknown(
   const known = agreedTo(instanceId)
   const until = risksForGood ? FOR_GOOD : Date.now() + EVENING_MS
   if (risksWorlds) for (const part of asked.get(instanceId) ?? []) known.set(answerTo(part), until)
-  for (const part of risks.flatMap(({ made }) => made)) known.set(part, FOR_GOOD)
-  const isKnown = (part: string) => [part, answerTo(part)].some(key => (known.get(key) ?? 0) > Date.now())
+  const isKnown = (part: string) => (known.get(answerTo(part)) ?? 0) > Date.now()
   const unknown = risks.filter(({ stake }) => !stake.every(isKnown))
   if (unknown.length === 0) return risks.flatMap(({ stake }) => stake)
   asked.set(
@@ -53,8 +50,8 @@ export function refuseUnknown(
 }
 
 /** What one of several players on this computer has agreed to, nobody has told the others. */
-function answerTo(part: string): string {
-  return `${part}${OF_ACCOUNT}${accounts.active()?.id ?? ''}`
+export function answerTo(part: string, account = accounts.active()?.id ?? ''): string {
+  return `${part}${OF_ACCOUNT}${account}`
 }
 
 /** The name by which a part of a stake is remembered. */
@@ -71,7 +68,7 @@ export function keepAnswers(instanceId: string, stakes: readonly string[]): Reco
   const known = agreedTo(instanceId)
   const now = Date.now()
   for (const [part, until] of known) {
-    if (stakes.some(stake => part === stake || part.startsWith(stake + OF_ACCOUNT))) continue
+    if (stakes.some(stake => part.startsWith(stake + OF_ACCOUNT))) continue
     const ofVersion = OF_VERSIONS.some(kind => part.startsWith(partOf(kind, '')))
     if (ofVersion && until > now) known.set(part, Math.min(until, now + EVENING_MS))
     else known.delete(part)

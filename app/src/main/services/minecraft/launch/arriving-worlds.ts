@@ -3,15 +3,16 @@
  * they need.
  */
 import { basename, join } from 'node:path'
+import { messageOf } from '../../../util/errors.js'
 import { listFolder } from '../../../util/files.js'
 import { logger } from '../../../util/logger.js'
-import { bornAt, isForged, isNewerThan } from '../../instance-recovery.js'
+import { bornAt, isForged, isNewerThan, wasOpenSince } from '../../instance-recovery.js'
 import { worldsIn } from '../../instance-removal.js'
 import * as instances from '../../instances.js'
 import * as mods from '../../mods/index.js'
 import * as fabric from '../install/fabric.js'
-import { missingAmong, strangeMods } from './last-mods.js'
 import type { NotedGame } from './launch-notes.js'
+import { missingOf, modsInGame, strangeMods } from './needed-mods.js'
 import { someOf } from './refusals.js'
 import { modsOf } from './world-mods.js'
 
@@ -41,42 +42,40 @@ export async function watchArrivals({
   function markOf(name: string): string {
     return `${name} ${bornAt(join(saves, name))}`
   }
-  let timer: NodeJS.Timeout | undefined
-  const stop = () => clearInterval(timer)
   // Those that arrive later aren't in the game.
-  const { mods: listed } = await mods.list(instanceId)
-  const passedOver = await mods.passedOver(listed)
-  const loaded = listed.filter(mod => !passedOver.has(mod))
+  const inGame = await modsInGame(instanceId)
   const mayHaveForge = fabric.plan(instances.requireInstance(instanceId)).foreign
-  timer = setInterval(() => {
-    for (const name of listFolder(saves)) {
-      const mark = markOf(name)
-      if (known.has(mark)) continue
-      if (!mayHaveForge && isForged(join(saves, name))) {
-        known.add(mark)
-        mods.tell({ type: 'needed', instanceId, world: name, missing: null })
-        continue
-      }
-      if (isNewerThan(released, join(saves, name))) {
-        known.add(mark)
-        mods.tell({ type: 'tooNew', instanceId, world: name })
-        continue
-      }
-      const strange = strangeMods(join(saves, name), loaded, startedAt)
-      if (strange.length > 0) {
-        known.add(mark)
-        mods.tell({ type: 'needed', instanceId, world: name, missing: someOf([...new Set(strange)]) })
-        continue
-      }
-      // The game's own new worlds have no list, and that of a large one may still be on its way.
-      const needed = modsOf(join(saves, name))
-      if (!needed) continue
-      known.add(mark)
-      const missing = missingAmong([...needed.mods, ...needed.removed], loaded).map(mod => mod.name)
-      if (missing.length === 0) continue
-      log.info(`A world has arrived without mods that it needs: ${missing.length}`)
-      mods.tell({ type: 'needed', instanceId, world: name, missing: someOf([...new Set(missing)]) })
+
+  async function look(name: string): Promise<void> {
+    const world = join(saves, name)
+    const mark = markOf(name)
+    if (known.has(mark)) return
+    known.add(mark)
+    if (!mayHaveForge && isForged(world)) {
+      mods.tell({ type: 'needed', instanceId, world: name, missing: null })
+      return
     }
+    if (isNewerThan(released, world)) {
+      mods.tell({ type: 'tooNew', instanceId, world: name })
+      return
+    }
+    const needed = modsOf(world)
+    const isOwn = !needed && wasOpenSince(startedAt, world)
+    const missing = needed ? await missingOf(needed, inGame) : isOwn ? [] : await strangeMods(world, inGame)
+    if (missing.length > 0) {
+      log.info(`A world has arrived without mods that it needs: ${missing.length}`)
+      const names = new Set(missing.map(mod => mod.name))
+      mods.tell({ type: 'needed', instanceId, world: name, missing: someOf([...names]) })
+    } else if (!needed) {
+      // The game's own new worlds have no list, and that of a large one may still be on its way.
+      known.delete(mark)
+    }
+  }
+
+  const timer = setInterval(() => {
+    for (const name of listFolder(saves))
+      look(name).catch(error => log.warn(`A new world can’t be judged: ${messageOf(error)}`))
   }, LOOK_MS).unref()
+  const stop = () => clearInterval(timer)
   ended.then(stop, stop)
 }

@@ -31,10 +31,10 @@ import { sendCrashReport } from './crash-report.js'
 import { watchDisk } from './disk-watch.js'
 import { askToEnd, forceEnd } from './forced-end.js'
 import { GameOutput } from './game-output.js'
-import { noteNewWorlds } from './last-mods.js'
 import { emitLaunchEvent } from './launch-events.js'
 import { forgetGame, hasEnded, identityOf, type NotedGame, notedGame, noteGame } from './launch-notes.js'
 import { cleanLogs } from './log-cleaning.js'
+import { noteOpenWorlds } from './needed-mods.js'
 import { QUIET_MS, untilSaved } from './world-saving.js'
 
 interface RunningGame extends NotedGame {
@@ -107,7 +107,7 @@ let suspected: NotedGame | undefined
  */
 export async function startGame(spec: LaunchSpec, check = () => {}, onStart = () => {}): Promise<GameStart> {
   await lastGameEnded()
-  const { instanceId, versionId, gameDirectory, account, instance, version } = spec
+  const { instanceId, versionId, gameDirectory, account, instance, version, worldMods: mods } = spec
   const captureFile = await prepareCaptureFile(gameDirectory)
   const env = await environmentFor(instanceId)
   const program = spec.javaResolution.java?.path ?? ''
@@ -135,7 +135,7 @@ export async function startGame(spec: LaunchSpec, check = () => {}, onStart = ()
   const { pid = 0 } = child
   const start: GameStart = { pid, instanceId, versionId, captureFile }
   const releaseTime = version.gameReleaseTime ?? ''
-  const noted: NotedGame = { ...start, startedAt: Date.now(), folder: gameDirectory, releaseTime }
+  const noted: NotedGame = { ...start, startedAt: Date.now(), folder: gameDirectory, releaseTime, mods }
   const trouble = noteGame(noted)
   if (trouble) {
     // If this launcher were killed, the next one would start a second game in the same worlds. Nothing is open yet.
@@ -183,7 +183,10 @@ export async function adoptOrphanedGame(): Promise<GameLog | undefined> {
   }
   let crash: LastWords | undefined
   suspected = left
-  orphanRuns = hasEnded(left).then(ended => !ended)
+  orphanRuns = hasEnded(left).then(ended => {
+    if (ended) noteOpenWorlds(left)
+    return !ended
+  })
   const runs = await orphanRuns
   suspected = undefined
   if (runs) {
@@ -276,7 +279,9 @@ export async function endGame(): Promise<void> {
 function endLater(): void {
   const program = fileURLToPath(new URL('end-left-game.js', import.meta.url))
   const options = { detached: true, stdio: 'ignore', windowsHide: true } as const
-  spawn(process.execPath, [program, JSON.stringify(notedGame())], options)
+  // The system takes no arguments of any length.
+  const game = JSON.stringify({ ...notedGame(), mods: undefined })
+  spawn(process.execPath, [program, game], options)
     .on('error', error => log.warn(`If the game hangs, nobody ends it: ${messageOf(error)}`))
     .unref()
 }
@@ -441,9 +446,6 @@ async function findCrash({ instanceId, startedAt }: NotedGame): Promise<LastWord
 /** If the launcher exits before all of this is done, the next one does it. */
 async function tidyUp(game: NotedGame, token?: string): Promise<void> {
   const { pid, startedAt, folder = instances.gamePath(game.instanceId) } = game
-  await noteNewWorlds({ ...game, folder }).catch(error =>
-    log.warn(`New worlds don’t know their mods: ${messageOf(error)}`),
-  )
   await cleanLogs(folder, startedAt, token)
   forgetGame(pid)
 }
@@ -457,6 +459,8 @@ interface End {
 function onEnd(game: RunningGame, crash: LastWords | undefined, end: End): void {
   const { instanceId } = game
   const { code, signal, durationMs } = end
+  // The next game may start at once.
+  noteOpenWorlds(game)
   running = undefined
   logs.setPipedGame()
   serverMods.stopLive(durationMs, crash !== undefined)

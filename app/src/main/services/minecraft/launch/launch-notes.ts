@@ -25,6 +25,8 @@ export interface NotedGame extends GameStart {
   folder?: string
   /** When its version was released. */
   releaseTime?: string
+  /** What worlds that it opens will need, for `readWorldMods`. Undefined if they go on needing the same. */
+  mods?: unknown
   /** See `identityOf`. */
   mark?: string
 }

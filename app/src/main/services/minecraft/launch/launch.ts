@@ -15,7 +15,6 @@ import { logger } from '../../../util/logger.js'
 import * as accounts from '../../accounts/index.js'
 import * as serverMods from '../../brand-mods/index.js'
 import { noteLastGame } from '../../instance-recovery.js'
-import { worldsIn } from '../../instance-removal.js'
 import * as instances from '../../instances.js'
 import * as java from '../../java/index.js'
 import * as logs from '../../logs/index.js'
@@ -37,10 +36,10 @@ import {
   runningGame,
   startGame,
 } from './game-process.js'
-import { neededMods, noteWorlds } from './last-mods.js'
 import { accountFor, buildLaunchSpec, wantsDemo } from './launch-description.js'
 import { emitLaunchEvent } from './launch-events.js'
 import { notedCrash } from './launch-notes.js'
+import { contentOf, modsInGame } from './needed-mods.js'
 import {
   NEEDS_MODS,
   refuseEmptyFolder,
@@ -196,7 +195,8 @@ async function launchNow(request: LaunchRequest): Promise<LaunchResult> {
       refuseOtherVersion(prepared)
       loader = (await installLoader(prepared)) ?? loader
     }
-    await refuseRisks(game, request, loader && !loader.ok ? loader.reason : null)
+    const inGame = await modsInGame(id)
+    await refuseRisks(game, inGame, request, loader && !loader.ok ? loader.reason : null)
     if (!isPlain) await updateFabricApi(id)
     await attempt('The server mods could not be updated', () => serverMods.sync(id))
 
@@ -232,31 +232,28 @@ async function start(spec: LaunchSpec, request: LaunchRequest, loader: LoaderRes
   }
   check()
   if (!(await instances.areSaved())) throw new Error(UNSAVED)
-  // Listed first: a mod that goes now would otherwise be neither asked about nor noted.
-  const needed = await neededMods(instanceId)
-  const risks = await refuseRisks(spec, request, loader && !loader.ok ? loader.reason : null)
-  const { useInstanceGameDir, gameDir } = settings.all().minecraft
-  const lastGame = {
-    instance,
-    sharedFolder: useInstanceGameDir ? null : gameDir,
-    modsFolder: instances.modsPath(instanceId),
-    mods: needed,
-    hadWorlds: worldsIn(instances.gamePath(instanceId)).length > 0,
-  }
+  const inGame = await modsInGame(instanceId)
+  const risks = await refuseRisks(spec, inGame, request, loader && !loader.ok ? loader.reason : null)
+  const { gameVersion, mods } = contentOf(inGame)
+  const worldMods = { gameVersion, mods: spec.versionId === instance.loader?.profile ? mods : [] }
+  const isRound = modBisect.searchAround(instanceId) !== null
   emitLaunchEvent({ type: 'status', state: 'starting', instanceId, at: Date.now() })
   const game = await startGame(
-    spec,
+    { ...spec, worldMods: isRound ? undefined : worldMods },
     () => {
       check()
       starting = undefined
     },
     () => {
       // A round of a search has only some of the mods, and other questions.
-      if (modBisect.searchAround(instanceId)) return
-      noteWorlds(instanceId, needed).catch(error =>
-        log.warn(`The worlds don’t know their mods: ${messageOf(error)}`),
-      )
-      noteLastGame({ ...lastGame, risks: keepAnswers(instanceId, risks) })
+      if (isRound) return
+      const { useInstanceGameDir, gameDir } = settings.all().minecraft
+      noteLastGame({
+        instance,
+        sharedFolder: useInstanceGameDir ? null : gameDir,
+        gameFolder: spec.gameDirectory,
+        risks: keepAnswers(instanceId, risks),
+      })
     },
   )
   try {

@@ -3,34 +3,38 @@ import { existsSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { FAILURES } from '../../../../shared/failures.js'
 import type { LaunchRequest } from '../../../../shared/records/launch.js'
-import type { ListedMod } from '../../../../shared/records/mods.js'
 import { CodedError } from '../../../util/errors.js'
-import { bornAt, isForged, isNewerThan, knowsGame } from '../../instance-recovery.js'
+import { bornAt, isForged, isNewerThan, knowsGame, wasPlayedIn } from '../../instance-recovery.js'
 import { worldsIn } from '../../instance-removal.js'
 import * as instances from '../../instances.js'
 import * as modBisect from '../../mod-bisect.js'
-import * as mods from '../../mods/index.js'
 import { paths } from '../../paths.js'
 import * as fabric from '../install/fabric.js'
 import type { LaunchSpec, PreparedLaunch } from '../types.js'
 import { partOf, type Risk, type RiskKind, refuseUnknown } from './agreed-risks.js'
-import {
-  broughtMods,
-  idsInside,
-  ignoredMods,
-  isAmong,
-  lastGameOf,
-  mayHaveWorlds,
-  missingAmong,
-  missingMods,
-  removedMods,
-  strangeMods,
-} from './last-mods.js'
+import { contentOf, type GameMods, type Lack, missingIn, modsInGame } from './needed-mods.js'
+import { modsOf } from './world-mods.js'
 
 export const NEEDS_MODS =
   'Without your mods, your worlds would lose everything that these have added, so the game doesn’t start.'
 const NAMED = 3
 const LEFT_BY_GAMES = ['logs', 'options.txt']
+
+/** Why mods aren't in the game, and what the player can do. */
+const LACKS: Record<Lack, (names: string, instanceId: string, inGame: GameMods) => string> = {
+  gone: (names, instanceId) =>
+    `Mods that your worlds were played with aren’t in ${instances.modsPath(instanceId)}: ${names}. Install them first. If they’re on another drive, connect it. A virus scanner may also have removed them.`,
+  strange: names =>
+    `Another launcher has played your worlds with mods that you don’t have here, such as ${names}. Install these mods first.`,
+  off: names =>
+    `Your worlds were played with these mods, and now they’re off: ${names}. Switch them on again.`,
+  outdated: (names, _, { passedOver }) =>
+    `These mods are too new for others, so the game takes the older versions that you have, too: ${names}. Switch off ${someOf([...new Set([...passedOver.values()].flat())])} if you need the newer versions.`,
+  banned: names =>
+    `The launcher keeps these mods off, because they aren’t allowed on the servers: ${names}. Remove them if none of your worlds needs them.`,
+  ignored: names =>
+    `These mods aren’t made for Fabric, so they won’t be in the game: ${names}. Switch them off if none of your worlds needs them.`,
+}
 
 /** When the search began that the last question was about. */
 let askedSearch: number | undefined
@@ -88,12 +92,13 @@ export function refuseEmptyFolder(instanceId: string, request: LaunchRequest): v
  */
 export async function refuseRisks(
   game: Pick<LaunchSpec, 'instanceId' | 'versionId' | 'version'>,
+  inGame: GameMods,
   request: LaunchRequest,
   withoutLoader: string | null,
 ): Promise<string[]> {
   const { instanceId } = game
   const newer = newerWorlds(game)
-  const lostMods = await modRisk(instanceId, request)
+  const lostMods = await modRisk(instanceId, inGame, request)
   const risks = [
     // The question about lost mods says the same about another drive.
     !lostMods && folderRisk(instanceId),
@@ -101,8 +106,7 @@ export async function refuseRisks(
     lostMods,
     // A search for a broken mod has already said that its games are for new worlds.
     !request.searchRound && forgeRisk(instanceId),
-    !request.searchRound && (await strangeModsRisk(instanceId)),
-    withoutLoader !== null && loaderRisk(instanceId, withoutLoader, newer),
+    withoutLoader !== null && loaderRisk(instanceId, inGame, withoutLoader, newer),
   ]
   return refuseUnknown(
     instanceId,
@@ -113,7 +117,7 @@ export async function refuseRisks(
 
 /** Mods can disappear until the game reads them. */
 export async function refuseMissingMods(instanceId: string, request: LaunchRequest): Promise<void> {
-  const risk = await modRisk(instanceId, request)
+  const risk = await modRisk(instanceId, await modsInGame(instanceId), request)
   if (risk) refuseUnknown(instanceId, [risk], request)
 }
 
@@ -122,17 +126,17 @@ export async function refuseMissingMods(instanceId: string, request: LaunchReque
  * files, they are on a drive that isn't connected, or still on the way from a backup or another computer.
  */
 function folderRisk(instanceId: string): Risk | false {
-  const { name, gameDir, lastPlayed } = instances.requireInstance(instanceId)
+  const { name, gameDir, lastPlayed, sharesWith } = instances.requireInstance(instanceId)
   const isOwn = isInOwnFolder(instanceId)
   // The note about the last game is in the instance's folder, so it may have gone with its own game folder.
   const wasPlayed = isOwn
     ? lastPlayed > 0 && !knowsGame(instanceId)
-    : lastGameOf(instanceId).startedAt < Number.POSITIVE_INFINITY
+    : wasPlayedIn(gameDir, [instanceId, ...sharesWith])
   if (!wasPlayed || LEFT_BY_GAMES.some(left => existsSync(join(gameDir, left)))) return false
   if (worldsIn(gameDir).length > 0) return false
   return {
     reason: `You’ve played ${name} before, but its folder is empty now: ${isOwn ? paths.instance(instanceId) : gameDir}. Your worlds and mods aren’t there. If they’re on another drive, connect it, then start the launcher again.`,
-    ...stakeOf('folder', instanceId, [gameDir]),
+    stake: stakeOf('folder', [gameDir], []),
   }
 }
 
@@ -147,68 +151,41 @@ function newerWorlds({ instanceId, version }: Pick<LaunchSpec, 'instanceId' | 'v
 }
 
 function versionRisk(
-  { instanceId, versionId, version }: Pick<LaunchSpec, 'instanceId' | 'versionId' | 'version'>,
+  { versionId, version }: Pick<LaunchSpec, 'versionId' | 'version'>,
   newer: readonly string[],
 ): Risk {
   return {
     reason: `Newer versions have saved worlds here: ${worldNames(newer)}. If you open one in ${versionId}, you can lose everything in it. Choose a newer version for them.`,
-    ...stakeOf('version', instanceId, [version.chain[0] ?? versionId], newer),
+    stake: stakeOf('version', [version.chain[0] ?? versionId], newer),
   }
 }
 
-/** Worlds lose what mods have added if these are gone, switched off by the launcher, or ignored by the game's loader. */
-async function modRisk(instanceId: string, { searchRound }: LaunchRequest): Promise<Risk | false> {
-  if (!mayHaveWorlds(instanceId)) return false
-  const { mods: listed } = await mods.list(instanceId)
-  const missing = missingMods(instanceId, listed)
-  const namesOf = (areOff: boolean) => [
-    ...new Set(missing.filter(({ isOff }) => isOff === areOff).map(({ name }) => name)),
-  ]
-  const gone = namesOf(false)
-  const removed = removedMods(instanceId, listed).filter(name => !gone.includes(name))
-  const passedOver = await mods.passedOver(listed)
-  const loaded = listed.filter(mod => !passedOver.has(mod))
-  // A search for a broken mod has already said that its games are for new worlds.
-  const outdated = (searchRound ? [] : missingMods(instanceId, loaded))
-    .map(({ name }) => name)
-    .filter(name => !missing.some(mod => mod.name === name))
-  const users = someOf([...new Set([...passedOver.values()].flat())])
-  const unused = searchRound ? [] : unusedMods(instanceId, listed)
-  const banned = unused.filter(({ blocked }) => blocked).map(({ displayName }) => displayName)
-  const ignored = unused.filter(({ blocked }) => !blocked).map(({ displayName }) => displayName)
-  // A search has asked about those that it has switched off.
-  const off = modBisect.searchAround(instanceId) ? [] : namesOf(true).filter(name => !banned.includes(name))
-  if (gone.length + removed.length + off.length + outdated.length + unused.length === 0) return false
-  const reasons = [
-    gone.length > 0 &&
-      `Mods that your worlds were played with are gone or were never in ${instances.modsPath(instanceId)}: ${someOf(gone)}. Install them first. If they’re on another drive, connect it. A virus scanner may also have removed them.`,
-    removed.length > 0 &&
-      `You’ve played with these mods, and then removed them: ${someOf(removed)}. Install them again if one of your worlds needs them.`,
-    off.length > 0 &&
-      `You’ve played with these mods, and now they’re off: ${someOf(off)}. Switch them on again if one of your worlds needs them.`,
-    outdated.length > 0 &&
-      `These mods are too new for others, so the game takes the older versions that you have, too: ${someOf(outdated)}. Switch off ${users} if one of your worlds needs the newer versions.`,
-    banned.length > 0 &&
-      `The launcher keeps these mods off, because they aren’t allowed on the servers: ${someOf(banned)}. Remove them if none of your worlds needs them.`,
-    ignored.length > 0 &&
-      `These mods aren’t made for Fabric, so they won’t be in the game: ${someOf(ignored)}. Switch them off if none of your worlds needs them.`,
-    'Without these mods, your worlds lose everything that they have added.',
-  ]
+/** Worlds lose what mods have added if these aren't in the game. */
+async function modRisk(
+  instanceId: string,
+  inGame: GameMods,
+  { searchRound }: LaunchRequest,
+): Promise<Risk | false> {
+  // A search for a broken mod has already said that its games are for new worlds, and which mods it has switched off.
+  const isKnown = (lack: Lack) =>
+    searchRound ? lack !== 'gone' : lack === 'off' && modBisect.searchAround(instanceId) !== null
+  const worlds = await Promise.all(
+    worldsIn(instances.gamePath(instanceId)).map(async world => {
+      const missing = await missingIn(world, inGame)
+      return { world, missing: missing.filter(({ lack }) => !isKnown(lack)) }
+    }),
+  )
+  const atStake = worlds.filter(({ missing }) => missing.length > 0)
+  if (atStake.length === 0) return false
+  const missing = atStake.flatMap(({ missing }) => missing)
+  const reasons = (Object.keys(LACKS) as Lack[]).flatMap(lack => {
+    const names = missing.filter(mod => mod.lack === lack).map(({ name }) => name)
+    return names.length > 0 ? LACKS[lack](someOf([...new Set(names)]), instanceId, inGame) : []
+  })
+  const paths = atStake.map(({ world }) => world)
   return {
-    reason: reasons.filter(reason => reason !== false).join(' '),
-    ...stakeOf(
-      'mods',
-      instanceId,
-      [
-        ...gone,
-        ...removed,
-        ...off,
-        ...outdated,
-        ...unused.map(({ fileName, size }) => `${fileName} ${size}`),
-      ],
-      worldsIn(instances.gamePath(instanceId)),
-      loaded,
-    ),
+    reason: `${reasons.join(' ')} If you open ${worldNames(paths)} without them, everything that they have added there is lost.`,
+    stake: stakeOf('mods', [...new Set(missing.map(({ name }) => name))], paths),
   }
 }
 
@@ -220,76 +197,33 @@ function forgeRisk(instanceId: string): Risk | false {
   if (worlds.length === 0) return false
   return {
     reason: `Forge has saved worlds here: ${worldNames(worlds)}. Its mods can’t be in this game, and these worlds lose everything that they have added.`,
-    ...stakeOf('forge', instanceId, [], worlds),
-  }
-}
-
-/** Many players bring only their worlds from another launcher. */
-async function strangeModsRisk(instanceId: string): Promise<Risk | false> {
-  const { mods: listed } = await mods.list(instanceId)
-  const candidates = worldsIn(instances.gamePath(instanceId))
-    .map(world => ({ world, named: strangeMods(world, listed) }))
-    .filter(({ named }) => named.length > 0)
-  const inside = candidates.length > 0 ? await idsInside(listed) : []
-  const strange = candidates.filter(({ named }) => !isAmong(inside, named))
-  if (strange.length === 0) return false
-  const worlds = strange.map(({ world }) => world)
-  const names = [...new Set(strange.flatMap(({ named }) => named))]
-  return {
-    reason: `Another launcher has played these worlds with mods that you don’t have here: ${worldNames(worlds)}. Install the mods first, such as ${someOf(names)}. Otherwise, these worlds lose everything that the mods have added.`,
-    ...stakeOf('forge', instanceId, [], worlds),
+    stake: stakeOf('forge', [], worlds),
   }
 }
 
 /** The launcher will never get these mods into the game, so the player decides. */
-function loaderRisk(instanceId: string, reason: string, newer: readonly string[]): Risk | false {
-  const worlds = worldsIn(instances.gamePath(instanceId)).filter(world => !newer.includes(world))
+function loaderRisk(
+  instanceId: string,
+  inGame: GameMods,
+  reason: string,
+  newer: readonly string[],
+): Risk | false {
+  const present = contentOf(inGame)
+  const worlds = worldsIn(instances.gamePath(instanceId))
+    .filter(world => !newer.includes(world))
+    .filter(world => (modsOf(world) ?? present).mods.length > 0)
   if (!fabric.hasOwnMods(instanceId) || worlds.length === 0) return false
   return {
-    reason: `${reason} The game runs without your mods, and your worlds lose everything that these have added.`,
-    ...stakeOf('loader', instanceId, [instances.requireInstance(instanceId).version], worlds),
+    reason: `${reason} The game runs without your mods. If you open ${worldNames(worlds)}, everything that these have added there is lost.`,
+    stake: stakeOf('loader', [instances.requireInstance(instanceId).version], worlds),
   }
 }
 
-/**
- * Another world can have the name of one that is gone, but not its age. The game makes new worlds, too, but none that
- * needs a mod that isn't there.
- */
-function stakeOf(
-  kind: RiskKind,
-  instanceId: string,
-  things: readonly string[],
-  worlds: readonly string[] = worldsIn(instances.gamePath(instanceId)),
-  present: readonly ListedMod[] = [],
-): Pick<Risk, 'stake' | 'made'> {
-  const { startedAt, endedAt, version } = lastGameOf(instanceId)
-  // No game makes a world from which it takes everything. What another version has made can have mods.
-  const isKnown =
-    kind === 'mods' || (kind === 'loader' && version === instances.requireInstance(instanceId).version)
-  const brought = broughtMods(instanceId)
-    .filter(({ mods }) => missingAmong(mods, present).length > 0)
-    .map(({ world }) => world)
-  const ages = worlds.map(world => {
-    const at = bornAt(world)
-    const part = partOf(kind, `${basename(world)} ${at}`)
-    return { part, isMade: isKnown && at > startedAt && at < endedAt && !brought.includes(world) }
-  })
-  return {
-    stake: [...things.map(thing => partOf(kind, thing)), ...ages.map(({ part }) => part)],
-    made: ages.filter(({ isMade }) => isMade).map(({ part }) => part),
-  }
-}
-
-/**
- * Players bring their worlds and mods from other launchers. This one switches banned mods off, and Fabric opens worlds
- * without a word if it can't load their mods.
- */
-function unusedMods(instanceId: string, listed: readonly ListedMod[]): ListedMod[] {
-  const ignored = ignoredMods(instanceId, listed)
-  const loaded = listed.filter(mod => mod.enabled && !ignored.includes(mod)).map(({ modId }) => modId)
-  return listed
-    .filter(mod => mod.addsContent && (mod.blocked || ignored.includes(mod)))
-    .filter(({ modId }) => !modId || !loaded.includes(modId))
+/** Another world can have the name of one that is gone, but not its age. */
+function stakeOf(kind: RiskKind, things: readonly string[], worlds: readonly string[]): string[] {
+  return [...things, ...worlds.map(world => `${basename(world)} ${bornAt(world)}`)].map(thing =>
+    partOf(kind, thing),
+  )
 }
 
 /** Java and the loader can take minutes to install, and the player may choose another version meanwhile. */

@@ -4,19 +4,27 @@
  */
 import { readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
 import { withoutTurns } from '../../../../shared/reading-direction.js'
 import { messageOf } from '../../../util/errors.js'
-import { writeWhole } from '../../../util/files.js'
-import { listOf, memberOf, numberOf, parseJson } from '../../../util/json.js'
+import { writeWholeSync } from '../../../util/files.js'
+import { fieldsOf, listOf, memberOf, parseJson, textOf } from '../../../util/json.js'
 import { logger } from '../../../util/logger.js'
-import { type PlayedMod, readPlayedMod } from '../../instance-recovery.js'
 
+/** Those that add something to worlds, of the game in which a world was open last. */
 export interface WorldMods {
-  /** When the instance was created in which the world was played last. Those of other computers have other times. */
-  player: number
-  mods: PlayedMod[]
-  /** The player has removed these, and not opened the world since. It has lost nothing, so others need them. */
-  removed: PlayedMod[]
+  /** Empty if nobody knows. */
+  gameVersion: string
+  mods: NeededMod[]
+}
+
+export interface NeededMod {
+  id: string
+  name: string
+  /** Empty if nobody knows. */
+  version: string
+  /** Its file name when it's on. */
+  file: string
 }
 
 const FILE = 'needed-mods.json'
@@ -33,27 +41,37 @@ export function modsOf(world: string): WorldMods | undefined {
   try {
     const status = statSync(file)
     if (!status.isFile() || status.size > MAX_BYTES) return undefined
-    const note = parseJson(readFileSync(file))
-    const [mods, removed = []] = ['mods', 'removed'].map(name =>
-      listOf(memberOf(note, name), readPlayedMod)?.map(withShortTexts),
-    )
-    return mods && { player: numberOf(memberOf(note, 'player')) ?? 0, mods, removed }
+    return readWorldMods(parseJson(readFileSync(file)))
   } catch {
     return undefined
   }
 }
 
-function withShortTexts(mod: PlayedMod): PlayedMod {
-  return { ...mod, name: shortened(mod.name), version: shortened(mod.version) }
+export function readWorldMods(note: unknown): WorldMods | undefined {
+  const mods = listOf(memberOf(note, 'mods'), readMod)
+  return mods && { gameVersion: textOf(memberOf(note, 'gameVersion')) ?? '', mods }
+}
+
+function readMod(value: unknown): NeededMod | undefined {
+  const { id, name, version, file } = fieldsOf(value) ?? {}
+  const isWhole = [id, name, version, file].every(text => typeof text === 'string')
+  if (!isWhole) return undefined
+  return {
+    id: String(id),
+    name: shortened(String(name)),
+    version: shortened(String(version)),
+    file: String(file),
+  }
 }
 
 function shortened(text: string): string {
   return withoutTurns(text).slice(0, TEXT_LENGTH)
 }
 
-export async function noteMods(world: string, mods: WorldMods): Promise<void> {
+export function noteMods(world: string, mods: WorldMods): void {
+  if (isDeepStrictEqual(modsOf(world), mods)) return
   try {
-    await writeWhole(join(world, FILE), JSON.stringify(mods, null, 2))
+    writeWholeSync(join(world, FILE), JSON.stringify(mods, null, 2))
   } catch (error) {
     // Players write-protect single worlds.
     log.warn(`The mods of a world could not be noted: ${messageOf(error)}`)

@@ -1,0 +1,152 @@
+/**
+ * Knows which mods the next game will have, and what worlds need that isn't among them: it may be on a drive that isn't
+ * connected, a virus scanner may have taken it for malware, or the player has brought a world from another folder. The
+ * game would open these worlds all the same, and they would lose what the mods have added.
+ */
+import type { ListedMod, ModLoaderId } from '../../../../shared/records/mods.js'
+import { isForged, modsNamedBy, wasOpenSince } from '../../instance-recovery.js'
+import { worldsIn } from '../../instance-removal.js'
+import * as instances from '../../instances.js'
+import * as mods from '../../mods/index.js'
+import type { PassedOver } from '../../mods/passed-over.js'
+import { compareVersions } from '../../mods/version-ranges.js'
+import * as fabric from '../install/fabric.js'
+import type { NotedGame } from './launch-notes.js'
+import { modsOf, type NeededMod, noteMods, readWorldMods, type WorldMods } from './world-mods.js'
+
+export interface GameMods {
+  gameVersion: string
+  /** Those that the loader could read. */
+  listed: readonly ListedMod[]
+  loaded: readonly ListedMod[]
+  /** The loader leaves them out without a word, because they're made for another one. */
+  ignored: readonly ListedMod[]
+  passedOver: PassedOver
+  /** The ids of all mods inside the jars of those that are loaded. */
+  idsInside(): Promise<readonly string[]>
+}
+
+/** Why a mod isn't in the game. The worlds of other launchers only give the ids of some of their mods. */
+export type Lack = 'gone' | 'off' | 'outdated' | 'banned' | 'ignored' | 'strange'
+
+export interface MissingMod {
+  /** For the player. */
+  name: string
+  lack: Lack
+}
+
+const OTHER_LOADERS: ReadonlySet<ModLoaderId> = new Set(['forge', 'neoforge', 'quilt'])
+
+export async function modsInGame(instanceId: string): Promise<GameMods> {
+  const instance = instances.requireInstance(instanceId)
+  // The loader reads no other spelling of the ending.
+  const listed = (await mods.list(instanceId)).mods.filter(
+    ({ enabled, fileName }) => !enabled || fileName.endsWith('.jar'),
+  )
+  const passedOver = await mods.passedOver(listed)
+  const isForeign = fabric.plan(instance).foreign === true
+  const ignored = listed.filter(({ enabled, loader }) => enabled && !isForeign && OTHER_LOADERS.has(loader))
+  const loaded = listed.filter(mod => mod.enabled && !ignored.includes(mod) && !passedOver.has(mod))
+  let inside: Promise<readonly string[]> | undefined
+  return {
+    gameVersion: instance.version,
+    listed,
+    loaded,
+    ignored,
+    passedOver,
+    idsInside() {
+      inside ??= idsIn(loaded)
+      return inside
+    },
+  }
+}
+
+async function idsIn(loaded: readonly ListedMod[]): Promise<string[]> {
+  const parts = await Promise.all(loaded.map(({ file }) => (file ? mods.readParts(file) : [])))
+  return parts.flat().flatMap(({ ids }) => ids)
+}
+
+/** What worlds that are opened in this game will need. */
+export function contentOf({ gameVersion, loaded }: GameMods): WorldMods {
+  return {
+    gameVersion,
+    mods: loaded.flatMap(({ modId, displayName, version, baseName, addsContent }) =>
+      modId && addsContent ? [{ id: modId, name: displayName, version: version ?? '', file: baseName }] : [],
+    ),
+  }
+}
+
+/** The mods that this world would miss in this game. */
+export async function missingIn(world: string, game: GameMods): Promise<MissingMod[]> {
+  const known = modsOf(world)
+  return known ? missingOf(known, game) : [...neverLoaded(game), ...(await strangeMods(world, game))]
+}
+
+/** The mods of this list that the game doesn't have, or only in an older version, which doesn't know everything. */
+export async function missingOf({ gameVersion, mods }: WorldMods, game: GameMods): Promise<MissingMod[]> {
+  // Releases for other versions of the game are often numbered anew.
+  const isComparable = gameVersion === game.gameVersion
+  const missing = mods.flatMap(mod => {
+    const isEnough = ({ modId, version }: ListedMod) =>
+      !(isComparable && modId === mod.id && mod.version && version) ||
+      compareVersions(version, mod.version) >= 0
+    const same = game.listed.filter(other => isSame(other, mod))
+    const loaded = same.filter(other => game.loaded.includes(other))
+    if (loaded.some(isEnough)) return []
+    const isOlder = loaded.length > 0
+    const name = isOlder ? `${mod.name} ${mod.version}` : mod.name
+    const other = same.find(isEnough)
+    const lack: Lack = other ? whyUnused(other, game) : 'gone'
+    return { id: mod.id, isOlder, name, lack }
+  })
+  const inside = missing.some(({ isOlder }) => !isOlder) ? await game.idsInside() : []
+  return missing.filter(({ id, isOlder }) => isOlder || !inside.includes(id))
+}
+
+function isSame({ modId, provides, baseName }: ListedMod, { id, file }: NeededMod): boolean {
+  // Another program may be busy with the jar.
+  if (modId === undefined) return baseName === file
+  return modId === id || provides?.includes(id) === true
+}
+
+function whyUnused(mod: ListedMod, { ignored, passedOver }: GameMods): Lack {
+  if (mod.blocked) return 'banned'
+  if (ignored.includes(mod)) return 'ignored'
+  return passedOver.has(mod) ? 'outdated' : 'off'
+}
+
+/**
+ * Players bring their worlds and mods from other launchers. This one switches banned mods off, and Fabric opens worlds
+ * without a word if it can't load their mods.
+ */
+function neverLoaded(game: GameMods): MissingMod[] {
+  const loaded = game.loaded.map(({ modId }) => modId)
+  return game.listed
+    .filter(mod => mod.addsContent && (mod.blocked || game.ignored.includes(mod)))
+    .filter(({ modId }) => !modId || !loaded.includes(modId))
+    .map(mod => ({ name: mod.displayName, lack: whyUnused(mod, game) }))
+}
+
+/**
+ * The mods that a world from another launcher names, if none of them is here. One is enough, because the names aren't
+ * always those by which the loader knows the mods.
+ */
+export async function strangeMods(world: string, game: GameMods): Promise<MissingMod[]> {
+  const named = isForged(world) ? [] : modsNamedBy(world)
+  if (named.length === 0) return []
+  const plain = (id: string) => id.toLowerCase().replaceAll(/[_-]/g, '')
+  const ids = game.loaded.flatMap(({ modId, provides = [] }) => [modId ?? '', ...provides])
+  const present = new Set([...ids, ...(await game.idsInside())].map(plain))
+  if (named.some(name => present.has(plain(name)))) return []
+  return [...new Set(named)].map(name => ({ name, lack: 'strange' }))
+}
+
+/**
+ * Call it when a game has ended. The worlds that were open in it need its mods from now on, and no others: it has only
+ * opened them without those because the player wanted that.
+ */
+export function noteOpenWorlds({ folder, startedAt, mods: noted }: NotedGame): void {
+  const mods = readWorldMods(noted)
+  if (folder === undefined || !mods) return
+  for (const world of worldsIn(folder)) if (wasOpenSince(startedAt, world)) noteMods(world, mods)
+}

@@ -1,0 +1,227 @@
+import assert from 'node:assert/strict'
+import { cpSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { gzipSync } from 'node:zlib'
+import * as accounts from '#app/main/services/accounts/index.js'
+import { worldsIn } from '#app/main/services/instance-removal.js'
+import * as instances from '#app/main/services/instances.js'
+import { watchArrivals } from '#app/main/services/minecraft/launch/arriving-worlds.js'
+import {
+  contentOf,
+  missingIn,
+  modsInGame,
+  noteOpenWorlds,
+} from '#app/main/services/minecraft/launch/needed-mods.js'
+import { refuseMissingMods } from '#app/main/services/minecraft/launch/refusals.js'
+import * as mods from '#app/main/services/mods/index.js'
+import * as nbt from '#app/main/util/nbt.js'
+import type { ModEvent } from '#app/shared/records/mods.js'
+import { until } from '../../../../until.js'
+import { jar } from '../../../../world/jar.js'
+import { fabricMod, startLibrary } from '../../mods/mods-folder.js'
+
+const { emptyInstance } = startLibrary()
+accounts.init()
+
+/** Adds a mod with a block. */
+function add(dir: string, id: string, version = '1', more = {}): void {
+  const content = { [`assets/${id}/blockstates/part.json`]: '{}' }
+  writeFileSync(join(dir, `${id}-${version}.jar`), fabricMod(id, { version, ...more }, content))
+}
+
+/** What a game has saved, and the mod whose data pack was on. */
+function level(savedAt: number, mod = 'better_boats'): Buffer {
+  const packs = ['vanilla', 'fabric', 'file/mine:1.zip', `${mod}:more`].map(nbt.string)
+  const enabled = nbt.compound([['Enabled', nbt.list(nbt.TAG.STRING, packs)]])
+  const data = nbt.compound([
+    ['DataPacks', enabled],
+    ['LastPlayed', { type: nbt.TAG.LONG, value: BigInt(savedAt) }],
+  ])
+  return gzipSync(nbt.write({ root: nbt.compound([['Data', data]]) }))
+}
+
+function pathOf(id: string, world: string): string {
+  return join(instances.gamePath(id), 'saves', world)
+}
+
+/** Another launcher's worlds have no list of mods. */
+function bring(id: string, world: string, saved = level(0, 'minecraft')): string {
+  mkdirSync(pathOf(id, world), { recursive: true })
+  writeFileSync(join(pathOf(id, world), 'level.dat'), saved)
+  return pathOf(id, world)
+}
+
+/** A game that opens these worlds, or makes them. */
+async function play(id: string, worlds: readonly string[], inGame = () => {}): Promise<void> {
+  const startedAt = Date.now()
+  const needed = contentOf(await modsInGame(id))
+  for (const world of worlds) bring(id, world, level(Date.now(), 'minecraft'))
+  inGame()
+  const game = { pid: 1, instanceId: id, versionId: '', captureFile: '', startedAt }
+  noteOpenWorlds({ ...game, folder: instances.gamePath(id), mods: needed })
+}
+
+/** What the player's worlds would miss in the next game. */
+async function missing(id: string): Promise<string[]> {
+  const inGame = await modsInGame(id)
+  const found = await Promise.all(worldsIn(instances.gamePath(id)).map(world => missingIn(world, inGame)))
+  return [...new Set(found.flat().map(({ name, lack }) => `${name}: ${lack}`))]
+}
+
+test('a world needs the mods of the last game in which it was open', async () => {
+  const { id, dir } = emptyInstance()
+  add(dir, 'boats')
+  await play(id, ['Home', 'Town'])
+  add(dir, 'trains')
+  // On a server.
+  await play(id, [])
+  rmSync(join(dir, 'trains-1.jar'))
+  assert.deepEqual(await missing(id), [], 'no world has any')
+  rmSync(join(dir, 'boats-1.jar'))
+  const away = join(instances.gamePath(id), 'put away')
+  cpSync(pathOf(id, 'Home'), away, { recursive: true })
+  await play(id, ['Home', 'New'])
+  assert.deepEqual(await missing(id), ['boats: gone'], 'Town still has boats')
+  rmSync(pathOf(id, 'Town'), { recursive: true })
+  assert.deepEqual(await missing(id), [], 'the player has opened Home without them')
+  await play(id, [], () => renameSync(away, pathOf(id, 'Home again')))
+  assert.deepEqual(await missing(id), ['boats: gone'], 'a backup')
+  add(dir, 'boats')
+  assert.deepEqual(await missing(id), [])
+})
+
+test('the mods of a world are known wherever the player brings it', async () => {
+  const [old, next] = [emptyInstance(), emptyInstance()]
+  add(old.dir, 'boats')
+  await play(old.id, ['Home'])
+  bring(next.id, 'Home')
+  assert.deepEqual(await missing(next.id), [], 'another with the same name')
+  rmSync(pathOf(next.id, 'Home'), { recursive: true })
+  cpSync(pathOf(old.id, 'Home'), pathOf(next.id, 'Village'), { recursive: true })
+  assert.deepEqual(await missing(next.id), ['boats: gone'])
+  instances.shareFolder(instances.gamePath(next.id))
+  assert.deepEqual(await missing(old.id), ['boats: gone'], 'now all play in this folder')
+  instances.shareFolder('')
+
+  const list = join(pathOf(next.id, 'Village'), 'needed-mods.json')
+  const known = readFileSync(list, 'utf8')
+  for (const strange of ['', '{"mods":7}', '{"mods":[null,{"id":1}]}', '['.repeat(50_000)]) {
+    writeFileSync(list, strange)
+    assert.deepEqual(await missing(next.id), [], 'a stranger’s')
+  }
+  writeFileSync(list, known.replace('"name": "boats"', `"name": "boats${' now'.repeat(20_000)}"`))
+  assert.equal((await missing(next.id)).join().length, 60 + ': gone'.length)
+})
+
+test('a mod is there if the game has it in any form that knows what the world has', async () => {
+  const { id, dir } = emptyInstance()
+  add(dir, 'boats', '2.0')
+  await play(id, ['Home'])
+  const parts = { 'META-INF/jars/boats.jar': fabricMod('boats') }
+  const pack = fabricMod('ships', { jars: [{ file: 'META-INF/jars/boats.jar' }] }, parts)
+  const cases: [reason: string, files: Record<string, Buffer | string>, expected: string[]][] = [
+    ['a newer version', { 'new.jar': fabricMod('boats', { version: '2.1' }) }, []],
+    ['an older one', { 'old.jar': fabricMod('boats', { version: '1.9' }) }, ['boats 2.0: gone']],
+    ['it has another id now', { 'new.jar': fabricMod('ships', { provides: ['boats'] }) }, []],
+    ['it is part of another mod now', { 'ships.jar': pack }, []],
+    ['a click', { 'boats-2.0.jar.disabled': fabricMod('boats', { version: '2.0' }) }, ['boats: off']],
+    ['another program is busy with it', { 'boats-2.0.jar': 'PK' }, []],
+    ['the loader skips it', { 'BOATS.JAR': fabricMod('boats', { version: '2.0' }) }, ['boats: gone']],
+    ['another mod has its name', { 'boats-2.0.jar': fabricMod('lamps') }, ['boats: gone']],
+    // The player has packed the folder, not what is in it.
+    [
+      'it is no mod',
+      { 'boats-2.0.jar': jar({ 'boats/fabric.mod.json': '{"id":"boats"}' }) },
+      ['boats: gone'],
+    ],
+    [
+      'both versions, and a mod that wants the old one',
+      {
+        'new.jar': fabricMod('boats', { version: '2.0' }, { 'assets/boats/blockstates/part.json': '{}' }),
+        'old.jar': fabricMod('boats', { version: '1.0' }),
+        'oars.jar': fabricMod('oars', { depends: { boats: '1.x' } }),
+      },
+      ['boats 2.0: outdated'],
+    ],
+  ]
+  for (const [reason, files, expected] of cases) {
+    rmSync(dir, { recursive: true })
+    mkdirSync(dir)
+    for (const [name, content] of Object.entries(files)) writeFileSync(join(dir, name), content)
+    assert.deepEqual(await missing(id), expected, reason)
+  }
+  instances.update(id, { version: '26.2' })
+  rmSync(dir, { recursive: true })
+  mkdirSync(dir)
+  add(dir, 'boats', '0.3')
+  assert.deepEqual(await missing(id), [], 'releases for other versions of the game are numbered anew')
+})
+
+test('the player is told of worlds that arrive during a game without their mods', async () => {
+  const [modded, other] = [emptyInstance(), emptyInstance()]
+  add(modded.dir, 'boats')
+  await play(modded.id, ['Made'])
+  const made = pathOf(modded.id, 'Made')
+  const told: ModEvent[] = []
+  const stopListening = mods.on(event => event.type === 'needed' && told.push(event))
+  const ended = until(() => told.length > 2)
+  const startedAt = Date.now()
+  await watchArrivals({ instanceId: other.id, startedAt, ended })
+  // The player installs the mod too late for this game.
+  add(other.dir, 'boats')
+  await sleep(20)
+  bring(other.id, 'The game’s own', level(Date.now()))
+  cpSync(made, pathOf(other.id, 'Now'), { recursive: true })
+  bring(other.id, 'Old factory', gzipSync(nbt.write({ root: nbt.compound([['fml', nbt.compound()]]) })))
+  bring(other.id, 'Harbour', level(startedAt - 1000))
+  await ended
+  stopListening()
+  const about = { type: 'needed', instanceId: other.id }
+  const expected = [
+    { ...about, world: 'Now', missing: 'boats' },
+    { ...about, world: 'Old factory', missing: null },
+    { ...about, world: 'Harbour', missing: 'better_boats' },
+  ]
+  assert.deepEqual(new Set(told), new Set(expected))
+})
+
+test('a world from another launcher opens without the mods that it names only if the player agrees', async () => {
+  const { id, dir } = emptyInstance()
+  const ask = () => refuseMissingMods(id, {})
+  bring(id, 'Harbour', level(0))
+  const question = { code: 'E_WORLDS', message: /such as better_boats\..*“Harbour”/ }
+  await assert.rejects(ask, question)
+  add(dir, 'carts')
+  await play(id, [])
+  await assert.rejects(ask, question, 'it was never open here')
+  const inner = { 'META-INF/jars/boats.jar': fabricMod('better_boats') }
+  const jars = [{ file: 'META-INF/jars/boats.jar' }]
+  writeFileSync(join(dir, 'ships.jar'), fabricMod('ships', { jars }, inner))
+  await ask()
+  bring(id, 'Station', level(0, 'trains'))
+  await assert.rejects(ask, { code: 'E_WORLDS', message: /such as trains\..*“Station”/ })
+  rmSync(pathOf(id, 'Station'), { recursive: true })
+  rmSync(join(dir, 'ships.jar'))
+  writeFileSync(join(dir, 'boats.jar'), fabricMod('better-boats'))
+  await ask()
+  await play(id, ['Harbour'])
+  rmSync(join(dir, 'boats.jar'))
+  await ask()
+})
+
+test('who has agreed to play without a mod isn’t asked about worlds that were made without it', async () => {
+  const [friend, own] = [emptyInstance(), emptyInstance()]
+  for (const { id, dir } of [friend, own]) {
+    add(dir, 'boats')
+    await play(id, [id])
+  }
+  rmSync(join(own.dir, 'boats-1.jar'))
+  await assert.rejects(refuseMissingMods(own.id, {}), { code: 'E_WORLDS' })
+  await refuseMissingMods(own.id, { risksWorlds: true, risksForGood: true })
+  await play(own.id, ['New'])
+  await refuseMissingMods(own.id, {})
+  cpSync(pathOf(friend.id, friend.id), pathOf(own.id, 'Harbour'), { recursive: true })
+  await assert.rejects(refuseMissingMods(own.id, {}), { code: 'E_WORLDS', message: /“Harbour”/ })
+})
