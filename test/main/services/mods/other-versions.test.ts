@@ -36,8 +36,16 @@ test('a new version replaces what can’t run in this game, and the player decid
   assert.deepEqual(await replace(), [[], []], 'the other instance needs them')
   instances.update(sharer.id, { gameDirOverride: '' })
   assert.deepEqual(await replace(), [['gone1'], ['asked1', 'listed1', 'useless1']])
-  assert.deepEqual(
-    readdirSync(dir).filter(name => name.endsWith('.disabled')),
-    ['gone.jar.disabled'],
-  )
+  const off = () => readdirSync(dir).filter(name => name.endsWith('.disabled'))
+  assert.deepEqual(off(), ['gone.jar.disabled'])
+
+  for (const [version, expected] of [
+    ['1.21.4', 'gone-new.jar.disabled'],
+    ['1.20', 'gone-new.jar.disabled'],
+    ['1.21.11', 'gone.jar.disabled'],
+  ] as const) {
+    instances.update(id, { version })
+    await mods.fitToGame(id)
+    assert.deepEqual(off(), [expected], 'who returns to an earlier version of the game has its mods')
+  }
 })

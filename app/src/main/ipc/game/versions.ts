@@ -10,8 +10,10 @@ import * as instances from '../../services/instances.js'
 import { presentVersion } from '../../services/minecraft/install/fabric.js'
 import { listVersions, searchVersions } from '../../services/minecraft/install/manifest.js'
 import { isInstalled } from '../../services/minecraft/install/verifier.js'
+import * as mods from '../../services/mods/index.js'
 import { paths } from '../../services/paths.js'
 import * as settings from '../../services/settings.js'
+import { messageOf } from '../../util/errors.js'
 import { logger } from '../../util/logger.js'
 import { define } from '../registry.js'
 import { namedOrSelected, requireSelectedInstance } from './instance-list.js'
@@ -38,10 +40,13 @@ async function suggest(): Promise<VersionSuggestions> {
   return { suggested: latest.release ?? null, latest, versions: versions.slice(0, SUGGESTIONS) }
 }
 
-function pick(version: string, instanceId: string | undefined): VersionPicked {
+async function pick(version: string, instanceId: string | undefined): Promise<VersionPicked> {
   const instance = instanceId ? instances.requireInstance(instanceId) : requireSelectedInstance()
   instances.update(instance.id, { version })
   settings.patch({ minecraft: { version, lastVersion: version } })
+  await mods
+    .fitToGame(instance.id)
+    .catch(error => log.warn(`Some mods are still on that can't run in ${version}: ${messageOf(error)}`))
   return { instance: instances.requireInstance(instance.id) }
 }
 

@@ -1,11 +1,12 @@
-/** Looks after the other versions of mods that have just been installed, because the game can use only one of each. */
+/** Looks after mods that are there in several versions, because the game can use only one of each. */
 import type { ListedMod, OtherVersions } from '../../../shared/records/mods.js'
 import { messageOf } from '../../util/errors.js'
 import { logger } from '../../util/logger.js'
 import * as instances from '../instances.js'
 import { sharersOf } from './folder.js'
 import { list } from './library.js'
-import { acceptedBy } from './passed-over.js'
+import { ownNameOf } from './names.js'
+import { acceptedBy, newestFirst } from './passed-over.js'
 import { setEnabled } from './switching.js'
 import { fits } from './version-ranges.js'
 
@@ -23,7 +24,6 @@ export async function replaceOthers(
   const result: OtherVersions = { switchedOff: [], stillOn: [] }
   const { mods } = await list(instanceId)
   const enabled = mods.filter(({ enabled, modId }) => enabled && modId)
-  const keyOf = ({ loader, modId }: ListedMod) => `${loader}/${modId}`
   const present = new Map(
     enabled.filter(({ fileName }) => installed.includes(fileName)).map(mod => [keyOf(mod), mod]),
   )
@@ -48,6 +48,36 @@ export async function replaceOthers(
     }
   }
   return result
+}
+
+/**
+ * Call it when an instance has got another version of the game. Players try a new one and return, so mods that can't
+ * run in it give way to their other versions that can.
+ */
+export async function fitToGame(instanceId: string): Promise<void> {
+  const { mods } = await list(instanceId)
+  // A search for a broken mod has switched some off.
+  if (mods.some(({ fileName }) => ownNameOf(fileName))) return
+  const [game = '', ...others] = sharersOf(instanceId).map(gameOf)
+  for (const mod of mods.filter(({ enabled, modId }) => enabled && modId)) {
+    const spares = mods.filter(other => !other.enabled && !other.blocked && keyOf(other) === keyOf(mod))
+    if (spares.length === 0) continue
+    const accepted = await acceptedBy(mod, 'minecraft')
+    if ([game, ...others].some(version => fits(version, accepted))) continue
+    for (const spare of spares.sort(newestFirst)) {
+      if (!fits(game, await acceptedBy(spare, 'minecraft'))) continue
+      await setEnabled(instanceId, spare.fileName, true)
+      await setEnabled(instanceId, mod.fileName, false)
+      log.info(`${spare.fileName} takes the place of ${mod.fileName}, which can't run in ${game}`)
+      break
+    }
+  }
+  // Counts the launcher's own changes, so that they aren't reported as somebody else's.
+  await list(instanceId)
+}
+
+function keyOf({ loader, modId }: ListedMod): string {
+  return `${loader}/${modId}`
 }
 
 function gameOf(instanceId: string): string {

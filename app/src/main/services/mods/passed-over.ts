@@ -36,7 +36,7 @@ export async function passedOver(listed: readonly ListedMod[]): Promise<PassedOv
   return found
 }
 
-function newestFirst(one: ListedMod, other: ListedMod): number {
+export function newestFirst(one: ListedMod, other: ListedMod): number {
   return compareVersions(other.version ?? '', one.version ?? '')
 }
 
