@@ -327,7 +327,7 @@ function memoryKills(): number {
 }
 
 function watchFolder(game: RunningGame): void {
-  watchDisk(game.folder ?? instances.gamePath(game.instanceId), game.ended)
+  watchDisk(join(game.folder ?? instances.gamePath(game.instanceId), 'saves'), game.ended)
   watchArrivals(game).catch(error => log.warn(`Nobody watches for new worlds: ${messageOf(error)}`))
 }
 
