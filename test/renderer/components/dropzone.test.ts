@@ -101,8 +101,8 @@ test('a cheat that was dropped is named, and can be removed from all instances t
 })
 
 test('the player learns which other versions of dropped mods are off, and decides about the rest', async () => {
-  const moss = { id: 'moss-3.jar', displayName: 'Moss <b>', version: '3', addsContent: true }
-  const lamps = { displayName: 'Lamps', version: '1' }
+  const moss = { id: 'moss-3.jar', displayName: 'Moss <b>', version: '3', isMissed: true }
+  const lamps = { id: 'lamps-1.jar.disabled', displayName: 'Lamps', version: '1', isMissed: false }
   const reply = {
     ...NOTHING,
     installed: [{ name: 'moss-4.jar' }, { name: 'lamps-2.jar' }],

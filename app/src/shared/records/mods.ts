@@ -224,12 +224,17 @@ export interface ModInstallResult {
 /** Adds the new counts of the folder to a reply. */
 export type WithModStats<T> = T & { stats: ModStats }
 
-/** Other versions of mods that were installed. */
+/** A version of a mod beside the one that was installed. */
+export interface OtherVersion extends Pick<ListedMod, 'id' | 'displayName' | 'version'> {
+  /** It's the newer one, so worlds lose what only it has added. */
+  isMissed: boolean
+}
+
 export interface OtherVersions {
   /** They can't run in the instance's game. */
-  switchedOff: Pick<ListedMod, 'displayName' | 'version'>[]
+  switchedOff: OtherVersion[]
   /** The player should decide about these, because the game can use only one version of a mod. */
-  stillOn: ListedMod[]
+  stillOn: OtherVersion[]
 }
 
 export type ModInstallReply = WithModStats<ModInstallResult> & {

@@ -17,6 +17,7 @@ test('a new version replaces what can’t run in this game, and the player decid
     ['asked', '>=1.21.11', '>=1.21'],
     ['listed', '1.21.11', everyGame],
     ['useless', '1.20', '1.21.4'],
+    ['worlds', '1.21.11', '1.21.4'],
     ['library', '1.21.11', '>=1.21'],
   ]
   for (const [name, own, other] of cases) {
@@ -26,6 +27,8 @@ test('a new version replaces what can’t run in this game, and the player decid
     )
     writeFileSync(join(dir, `${name}.jar`), fabricMod(name, { depends: { minecraft: other } }))
   }
+  const newer = { version: '3', depends: { minecraft: '1.21.4' } }
+  writeFileSync(join(dir, 'worlds.jar'), fabricMod('worlds', newer, { 'assets/a/blockstates/lamp.json': '' }))
   const installed = cases.map(([name]) => `${name}-new.jar`)
   const replace = async () => {
     const { switchedOff, stillOn } = await mods.replaceOthers(id, installed, installed.slice(0, -1))
@@ -35,7 +38,7 @@ test('a new version replaces what can’t run in this game, and the player decid
   instances.update(sharer.id, { gameDirOverride: instances.gamePath(id) })
   assert.deepEqual(await replace(), [[], []], 'the other instance needs them')
   instances.update(sharer.id, { gameDirOverride: '' })
-  assert.deepEqual(await replace(), [['gone1'], ['asked1', 'listed1', 'useless1']])
+  assert.deepEqual(await replace(), [['gone1'], ['asked1', 'listed1', 'useless1', 'worlds3']])
   const off = () => readdirSync(dir).filter(name => name.endsWith('.disabled'))
   assert.deepEqual(off(), ['gone.jar.disabled'])
 

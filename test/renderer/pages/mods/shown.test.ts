@@ -129,7 +129,17 @@ const INSTALLED = {
   projects: ['map'],
   others: { switchedOff: [], stillOn: [] },
 }
-const UPGRADE = { ...INSTALLED, switchedOn: [], others: { switchedOff: [], stillOn: MODS.slice(0, 1) } }
+const other = (id: string, displayName: string, isMissed: boolean) => ({
+  id,
+  displayName,
+  version: '2.4.1',
+  isMissed,
+})
+const UPGRADE = {
+  ...INSTALLED,
+  switchedOn: [],
+  others: { switchedOff: [], stillOn: [other('lantern.jar', 'Lantern', true)] },
+}
 const MOD_REPLIES: Replies = {
   ...REPLIES,
   'mods:refresh': LIST,
@@ -367,7 +377,10 @@ test('the catalogue offers what fits, and installs what was pressed', () =>
         {
           'mods:installProject': {
             ...UPGRADE,
-            others: { switchedOff: MODS.slice(0, 1), stillOn: MODS.slice(2, 3) },
+            others: {
+              switchedOff: [other('elm.jar', 'Elm', false)],
+              stillOn: [other('farsight.jar', 'Farsight', false)],
+            },
           },
         },
         'Install Elm',

@@ -34,17 +34,19 @@ export async function replaceOthers(
     const theirs = await acceptedBy(mod, 'minecraft')
     const ours = await acceptedBy(own, 'minecraft')
     // Each game gets the version that it can use.
-    if (others.some(other => fits(other, theirs) && !fits(other, ours))) continue
-    if (fits(game, theirs) || !fits(game, ours)) {
-      if (chosen.includes(own.fileName)) result.stillOn.push(mod)
+    if (others.some(game => fits(game, theirs) && !fits(game, ours))) continue
+    const { id, displayName, version, addsContent } = mod
+    const other = { id, displayName, version, isMissed: addsContent === true && newestFirst(mod, own) < 0 }
+    if (other.isMissed || fits(game, theirs) || !fits(game, ours)) {
+      if (chosen.includes(own.fileName)) result.stillOn.push(other)
       continue
     }
     try {
       await setEnabled(instanceId, mod.fileName, false)
-      result.switchedOff.push({ displayName: mod.displayName, version: mod.version })
+      result.switchedOff.push(other)
     } catch (error) {
       log.warn(`${mod.fileName} could not be switched off: ${messageOf(error)}`)
-      result.stillOn.push(mod)
+      result.stillOn.push(other)
     }
   }
   return result

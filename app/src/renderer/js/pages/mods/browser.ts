@@ -3,7 +3,7 @@ import type {
   ModrinthInstallResult,
   ModrinthTarget,
 } from '../../../../shared/records/catalogue.js'
-import type { FlagNotice, ListedMod } from '../../../../shared/records/mods.js'
+import type { FlagNotice, OtherVersion } from '../../../../shared/records/mods.js'
 import type { PageContext } from '../../app/context.js'
 import { announceDownload } from '../../app/download-toast.js'
 import { sharersOf } from '../../app/instances.js'
@@ -58,7 +58,7 @@ const DEBOUNCE_MS = 320 // ms after the last key press
 /** Running installs by instance and project. They go on after the dialog has closed. */
 const downloads = new Map<string, Download>()
 /** Other versions of what was installed, by instance. One question about all of them comes at the end. */
-const undecided = new Map<string | undefined, ListedMod[]>()
+const undecided = new Map<string | undefined, OtherVersion[]>()
 let isOpen = false
 
 /** Lets the player search the catalogue and install mods from it. Settles when the dialog has closed. */
