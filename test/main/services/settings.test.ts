@@ -71,6 +71,14 @@ describe('the settings', () => {
     replace(t, os, 'totalmem', () => 7900 * 1024 * 1024)
     settings.resetSection('java')
     assert.equal(settings.get('java.maxMemoryMb'), 4096)
+    for (const [imported, most] of [
+      [12288, 3950],
+      [3072, 3072],
+    ]) {
+      settings.patch({ java: { maxMemoryMb: 2048 } })
+      settings.importObject({ java: { maxMemoryMb: imported } })
+      assert.equal(settings.get('java.maxMemoryMb'), most, 'the file comes from a larger computer')
+    }
   })
 
   it('change the level of the log immediately', () => {

@@ -123,6 +123,7 @@ export function showModChange(event: ModEvent): void {
       kind: 'error',
       title: `Don’t open “${world}” yet`,
       message: dangerOf(event),
+      isUrgent: true,
       sticky: true,
     })
     // The player is on the way back to the game.
@@ -326,6 +327,7 @@ export function warnOfUnreadable(): void {
     kind: 'warn',
     title: 'Some of your data was damaged',
     message: [...effects, 'The old files are still in the launcher’s folder.'].join(' '),
+    isUrgent: true,
     sticky: true,
     actions: [{ id: 'open-folder', label: 'Open folder', path: application.dataFolder() }],
   })
@@ -362,6 +364,7 @@ export function warnOfFullDisk(): void {
     title: 'The disk is nearly full',
     message:
       'Soon the game can’t save your world any more, and it may not tell you. Free some space, or close the game now.',
+    isUrgent: true,
     sticky: true,
   })
   showOrReopen()

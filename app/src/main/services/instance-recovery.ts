@@ -151,6 +151,15 @@ export function lastVersion(id: string): string {
   return noted || (versionOfWorlds(paths.instanceGame(id)) ?? '')
 }
 
+/**
+ * The version in which the worlds of this instance were played, if its folder is that of another one: players copy it from
+ * their old computer.
+ */
+export function foreignVersion({ id, created }: Pick<InstanceRecord, 'id' | 'created'>): string | undefined {
+  const played = fieldsOf(memberOf(readNote(noteOf(id)), 'instance'))
+  return played?.created === created ? undefined : textOf(played?.version)
+}
+
 function noteOf(id: string): string {
   return join(paths.instances, id, 'last-game.json')
 }

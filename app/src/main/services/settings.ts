@@ -206,7 +206,12 @@ export function importObject(
     })
     return [name, Object.fromEntries(members)]
   })
-  return { ...patch(Object.fromEntries(taken)), javaOptions, wantsMore }
+  const imported = cleaned(Object.fromEntries(taken))
+  const memory = imported.java?.maxMemoryMb
+  // The file may come from a larger computer. If the memory runs out here, the game ends without saving.
+  const most = Math.max(get('java.maxMemoryMb'), Math.round(totalmem() / 2 / 1024 / 1024))
+  if (memory !== undefined && memory > most) imported.java = { ...imported.java, maxMemoryMb: most }
+  return { ...opened().patch(imported), javaOptions, wantsMore }
 }
 
 function withoutOwn(name: string, section: object): Record<string, unknown> {

@@ -133,6 +133,8 @@ export interface ToastPayload {
   silent?: boolean
   /** It answers what the player has just done, so it also appears if they don't want to be disturbed. */
   isAnswer?: boolean
+  /** The player's worlds are in danger, so it appears in any case, too. */
+  isUrgent?: boolean
   celebrate?: boolean
   shake?: boolean
   /** Replaces a visible notification with the same id. */

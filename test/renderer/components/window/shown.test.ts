@@ -156,6 +156,7 @@ const scenes: Readonly<Record<string, Scene>> = {
         ['event:settings', { notifications: { doNotDisturb: true } }],
         ['event:toast', { title: 'A mod is gone', kind: 'warn' }],
         ['event:toast', { title: 'The file is saved', isAnswer: true }],
+        ['event:toast', { title: 'The disk is full', isUrgent: true }],
         ['event:settings', { notifications: { doNotDisturb: false } }],
         ['event:toast', { title: 'A mod is back' }],
       ],

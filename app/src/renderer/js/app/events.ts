@@ -148,7 +148,7 @@ function showPushed(payload: ToastPayload, context: Context): void {
   const { kind, title, message, id, sticky, life, actions = [] } = payload
   if (sticky || DURABLE_KINDS.includes(kind)) context.ui.notifyDurable(payload)
   toast.show({
-    isNews: payload.isAnswer !== true,
+    isNews: !payload.isAnswer && !payload.isUrgent,
     kind,
     title,
     message: esc(message),

@@ -1,5 +1,13 @@
 import assert from 'node:assert/strict'
-import fs, { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import fs, {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { basename, delimiter, join } from 'node:path'
 import { after, before, beforeEach, describe, it } from 'node:test'
@@ -471,6 +479,24 @@ describe('Play', () => {
     save('Forged', [])
     await launch.launch({ instanceId: id })
     await stop()
+  })
+
+  it('asks before worlds from another computer open in a version that nobody has chosen for them', async () => {
+    serverMods.disable()
+    const { id } = instances.create({ name: 'New computer', version: '1.21.11' })
+    mkdirSync(join(instances.gamePath(id), 'saves', 'Home'))
+    writeFileSync(join(instances.gamePath(id), 'saves', 'Home', 'level.dat'), '')
+    const note = { instance: { id, version: '1.16.5', created: 1 } }
+    writeFileSync(join(paths.instance(id), 'last-game.json'), JSON.stringify(note))
+    const play = async (request: LaunchRequest = {}) => {
+      await launch.launch({ instanceId: id, ...request })
+      await stop()
+    }
+    await assert.rejects(play(), { code: 'E_WORLDS', message: /Choose 1\.16\.5 for “Home”/ })
+    instances.update(id, { version: '1.16.5' })
+    await play()
+    instances.update(id, { version: '1.21.11' })
+    await play()
   })
 
   it('asks once in an evening what an old version costs the worlds of a newer one in the same folder', async () => {

@@ -4,7 +4,14 @@ import { basename, join } from 'node:path'
 import { FAILURES } from '../../../../shared/failures.js'
 import type { LaunchRequest } from '../../../../shared/records/launch.js'
 import { CodedError } from '../../../util/errors.js'
-import { bornAt, isForged, isNewerThan, knowsGame, wasPlayedIn } from '../../instance-recovery.js'
+import {
+  bornAt,
+  foreignVersion,
+  isForged,
+  isNewerThan,
+  knowsGame,
+  wasPlayedIn,
+} from '../../instance-recovery.js'
 import { worldsIn } from '../../instance-removal.js'
 import * as instances from '../../instances.js'
 import * as modBisect from '../../mod-bisect.js'
@@ -102,7 +109,7 @@ export async function refuseRisks(
   const risks = [
     // The question about lost mods says the same about another drive.
     !lostMods && folderRisk(instanceId),
-    newer.length > 0 && versionRisk(game, newer),
+    newer.length > 0 ? versionRisk(game, newer) : upgradeRisk(instanceId),
     lostMods,
     // A search for a broken mod has already said that its games are for new worlds.
     !request.searchRound && forgeRisk(instanceId),
@@ -157,6 +164,19 @@ function versionRisk(
   return {
     reason: `Newer versions have saved worlds here: ${worldNames(newer)}. If you open one in ${versionId}, you can lose everything in it. Choose a newer version for them.`,
     stake: stakeOf('version', [version.chain[0] ?? versionId], newer),
+  }
+}
+
+/** Nobody has chosen the instance's version for worlds that come with their folder from another computer. */
+function upgradeRisk(instanceId: string): Risk | false {
+  const instance = instances.requireInstance(instanceId)
+  const { name, version, gameDir } = instance
+  const played = foreignVersion(instance)
+  const worlds = played && played !== version ? worldsIn(gameDir) : []
+  if (!played || worlds.length === 0) return false
+  return {
+    reason: `You’ve played in ${played} here, and ${name} has ${version} now. Choose ${played} for ${worldNames(worlds)}: a world that you open in a newer version can’t go back to an older one.`,
+    stake: stakeOf('version', [version], worlds),
   }
 }
 

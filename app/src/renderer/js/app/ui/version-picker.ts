@@ -84,14 +84,20 @@ async function useVersion(
   }
   const where = currentId() === 'home' ? '' : ' The home page shows how far it is.'
   toast.info('Installing', `${esc(version)} is on its way.${where}`)
-  void install({ version, instanceId })
+  void install({ version, instanceId }, instance.name)
 }
 
 /** Keeps running after the dialog has closed. The player stays where they are; the home page shows the progress. */
-async function install({ version, instanceId }: { version: string; instanceId: string }): Promise<void> {
+async function install(choice: { version: string; instanceId: string }, name: string): Promise<void> {
+  const { version } = choice
   try {
-    const { summary } = await context().api.versions.install({ version, instanceId })
-    if (summary.cancelled) return
+    const { summary } = await context().api.versions.install(choice)
+    if (summary.cancelled) {
+      // The next game would convert the player's worlds.
+      const message = `${esc(name)} still has ${esc(version)}, and Play installs it. To go back, change the version again.`
+      toast.info('Only the download was cancelled', message)
+      return
+    }
     if (summary.failed.length > 0) {
       const missing = formatCount(summary.failed.length, 'file')
       toast.error(`${version} isn’t complete`, `${missing} couldn’t be downloaded. Press Play to try again.`)

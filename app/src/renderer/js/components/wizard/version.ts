@@ -34,9 +34,11 @@ export function versionStep(): HTMLElement {
     }
     versions = listing.versions
     latest = listing.latest.release ?? ''
-    tell(`Newest release: ${latest || 'not known'}`)
+    // After "Back", a choice that isn't saved yet is still there.
+    if (state.before && state.version !== playInstance()?.version) tellChoice()
+    else tell(`Newest release: ${latest || 'not known'}`)
     setLabel(newest, `Use ${latest || 'the newest'}`)
-    newest.hidden = latest === ''
+    newest.hidden = latest === '' || state.before !== null
     draw()
     // New players want the newest release. If only the version was lost, it would convert the worlds for good.
     if (state.version) return list.reveal()
@@ -64,9 +66,13 @@ export function versionStep(): HTMLElement {
     if (!id) return
     if (!state.before) return save(id)
     state.version = id
-    const present = playInstance()?.version
-    tell(id === present ? `${id} stays` : `“Continue” changes ${present} to ${id}`)
+    tellChoice()
     draw()
+  }
+
+  function tellChoice(): void {
+    const present = playInstance()?.version
+    tell(state.version === present ? `${present} stays` : `“Continue” changes ${present} to ${state.version}`)
   }
 
   /** For "Continue", which stays on this step if the version was refused. */
