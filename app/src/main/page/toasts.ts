@@ -363,7 +363,7 @@ export function warnOfFullDisk(): void {
     kind: 'error',
     title: 'The disk is nearly full',
     message:
-      'Soon the game can’t save your world any more, and it may not tell you. Free some space, or close the game now.',
+      'Soon the game can’t save your world any more, and it may not tell you. Free some space before you play on or close the game.',
     isUrgent: true,
     sticky: true,
   })
