@@ -86,13 +86,15 @@ test('every state is up to date right after a change, and the real window follow
   await untilReal({ x: 0, y: 0, width: 1600, height: 1000 }, 'maximized')
   window.minimise()
   assert.deepEqual([window.isMinimised(), window.isMaximised()], [true, false])
+  while ((await real()).state !== 'minimized') await sleep(20)
   window.restore()
   assert.deepEqual([window.isMinimised(), window.isMaximised()], [false, true])
+  await untilReal({ x: 0, y: 0, width: 1600, height: 1000 }, 'maximized')
   window.setBounds(place)
   await sleep(100)
   window.unmaximise()
   await untilReal(place)
-  await untilTold('maximise', 'move', 'resize', 'unmaximise')
+  await untilTold('maximise', 'minimise', 'move', 'resize', 'restore', 'unmaximise')
 })
 
 test('it never gets smaller than its page allows', async () => {
