@@ -3,7 +3,7 @@ import { el, panel, settingRow, toggle } from '../../components/widgets/index.js
 import { esc, formatCount } from '../../core/dom.js'
 import * as modal from '../../core/modal.js'
 import * as toast from '../../core/toast.js'
-import { sharersOf } from '../instances.js'
+import { NO_WAY_BACK, namesOf, sharersOf } from '../instances.js'
 import { attempt, patch, store } from '../state.js'
 import { context } from './current.js'
 
@@ -92,6 +92,14 @@ function outcomeOf(instance: InstanceView, files: InstanceFiles, deleteFiles: bo
     const more = elsewhere.worlds > 0 ? `, with ${formatCount(elsewhere.worlds, 'world')} in it` : ''
     sentences.push(`The game folder ${elsewhere.folder} stays${more}.`)
     if (sharers) sentences.push(`It also belongs to ${sharers}.`)
+    const others = store.state.instances.list.filter(
+      ({ id, version }) => instance.sharesWith.includes(id) && version !== instance.version,
+    )
+    // Play then starts one of them.
+    if (others.length > 0 && elsewhere.worlds > 0)
+      sentences.push(
+        `${namesOf(others)} ${others.length > 1 ? 'have' : 'has'} another version. ${NO_WAY_BACK}`,
+      )
   }
   if (unread !== null) sentences.push(`There may also be worlds in ${unread}, which can’t be read.`)
   return sentences.join(' ') || 'It has no files.'
