@@ -15,6 +15,7 @@ import { dirname, join } from 'node:path'
 import { after, afterEach, before, beforeEach, describe, it } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
 import { gzipSync } from 'node:zlib'
+import { NO_CRASH } from '#app/main/services/crash-analyzer/explanations.js'
 import * as instances from '#app/main/services/instances.js'
 import type * as notes from '#app/main/services/logs/crash-notes.js'
 import * as logs from '#app/main/services/logs/index.js'
@@ -39,6 +40,7 @@ describe('the game logs', () => {
     root = mkdtempSync(join(tmpdir(), 'pelto-logs-'))
     settings.init(join(root, 'data'))
     instances.init()
+    logs.init()
   })
   after(async () => {
     settings.get().flush()
@@ -312,6 +314,34 @@ describe('the game logs', () => {
     logs.noteSearch({ instanceId: id, outcome: 'not-mods', candidates })
     writeFileSync(file, `Exception in thread "main" java.lang.Error: provided by 'lamp'`)
     assert.deepEqual(await suspects(), ['lamp'])
+  })
+
+  it('of a new instance have nothing to do with a removed one of the same name', async () => {
+    const lamp = mod('lamp', 'Lamp')
+    logs.findSuspectsIn(async () => [lamp])
+    const suspects = async (id: string) => {
+      mkdirSync(dirname(logs.currentLog(id)), { recursive: true })
+      writeFileSync(logs.currentLog(id), 'Exception in thread "main" java.lang.Error: Oh')
+      return (await logs.analyse(id)).suspects.length
+    }
+    const first = instances.create({ name: 'Twice' })
+    const candidates = [{ file: lamp.fileName, label: 'Lamp' }]
+    logs.noteSearch({ instanceId: first.id, outcome: 'not-mods', candidates })
+    assert.equal(await suspects(first.id), 0)
+    await instances.remove(first.id, true)
+    const second = instances.create({ name: 'Twice' })
+    assert.equal(second.id, first.id)
+    assert.equal(await suspects(second.id), 1)
+  })
+
+  it('of a game that ends well don’t count as a crash because the one before them did', async () => {
+    // It simply breaks off.
+    writeFileSync(latest, '[09:00:00] [main/INFO]: Loading\n')
+    const { title } = await logs.analyse(id, latest, { hasCrashed: true })
+    assert.equal((await logs.analyse(id)).title, title)
+    logs.setPipedGame(id)
+    logs.setPipedGame()
+    assert.equal((await logs.analyse(id)).title, NO_CRASH.title)
   })
 
   it('lead to the place where the player has set what an advice is about', () => {

@@ -1,6 +1,7 @@
 /** Remembers what logs don't tell: which games have crashed, and which mods were off at the time. */
 import { messageOf } from '../../util/errors.js'
 import { logger } from '../../util/logger.js'
+import * as instances from '../instances.js'
 import { JsonStore } from '../json-store.js'
 import { paths } from '../paths.js'
 
@@ -31,6 +32,12 @@ export function noteCrash(file: string): void {
   if (!crashes.includes(file)) notes()?.patch({ crashes: [...crashes, file].slice(-KEPT_CRASHES) })
 }
 
+/** Call it when a game is about to write a new log to this file. */
+export function forgetCrash(file: string): void {
+  const crashes = notes()?.data.crashes ?? []
+  if (crashes.includes(file)) notes()?.patch({ crashes: crashes.filter(other => other !== file) })
+}
+
 export function isOfCrash(file: string): boolean {
   return notes()?.data.crashes.includes(file) === true
 }
@@ -49,6 +56,12 @@ export function noteGoodEnd(instanceId: string): void {
 export function isInnocent(instanceId: string, file: string, at: number): boolean {
   const { files = [], until = null } = notes()?.data.innocent[instanceId] ?? {}
   return files.includes(file) && (until === null || at < until)
+}
+
+/** Call it whenever an instance may have been removed, because a new one can get the same id. */
+export function forgetRemoved(): void {
+  const gone = Object.keys(notes()?.data.innocent ?? {}).filter(id => !instances.get(id))
+  if (gone.length > 0) notes()?.patch({ innocent: Object.fromEntries(gone.map(id => [id, undefined])) })
 }
 
 /** Undefined as long as another program holds the file: a crash can be explained without it. */

@@ -12,8 +12,10 @@ import { basename } from 'node:path'
 import type { LogReadResult, LogTailReply } from '../../../shared/records/logs.js'
 import { messageOf } from '../../util/errors.js'
 import { logger } from '../../util/logger.js'
+import * as instances from '../instances.js'
 import * as settings from '../settings.js'
 import * as buffer from './buffer.js'
+import { forgetCrash, forgetRemoved } from './crash-notes.js'
 import { currentLog, describe, listFiles, readMostUseful, resolveLogPath, runsFolder } from './files.js'
 import { noteRun } from './owners.js'
 import { FileTail } from './tail.js'
@@ -29,10 +31,11 @@ let tail: FileTail | undefined
 /** The log file of the running game, whose output also arrives through a pipe. */
 let pipedLog: string | undefined
 
-/** Applies the setting for the size of the live log. `clear` does so again. */
-export function init(): true {
-  buffer.setCapacity(settings.get('advanced.gameLogBuffer', 0))
-  return true
+/** Call it after the instances have been opened. */
+export function init(): void {
+  applyCapacity()
+  forgetRemoved()
+  instances.on(forgetRemoved)
 }
 
 /**
@@ -59,6 +62,7 @@ export async function read(instanceId: string, file?: string, count = 500): Prom
 export function setPipedGame(instanceId?: string): void {
   pipedLog = instanceId === undefined ? undefined : currentLog(instanceId)
   if (instanceId === undefined) return
+  forgetCrash(currentLog(instanceId))
   buffer.setOwner(instanceId)
   noteRun(runsFolder(instanceId), instanceId)
 }
@@ -104,7 +108,11 @@ export function clear(instanceId?: string, file?: string): { cleared: true } {
       log.warn("The game's log could not be emptied", { reason: messageOf(error) })
     }
   }
-  init()
+  applyCapacity()
   buffer.empty()
   return { cleared: true }
+}
+
+function applyCapacity(): void {
+  buffer.setCapacity(settings.get('advanced.gameLogBuffer', 0))
 }
