@@ -47,8 +47,31 @@ test('a new version replaces what can’t run in this game, and the player decid
     ['1.20', 'gone-new.jar.disabled'],
     ['1.21.11', 'gone.jar.disabled'],
   ] as const) {
+    const before = instances.requireInstance(id).version
     instances.update(id, { version })
-    await mods.fitToGame(id)
+    await mods.fitToGame(id, before)
     assert.deepEqual(off(), [expected], 'who returns to an earlier version of the game has its mods')
+  }
+})
+
+test('worlds get an older version of a mod only on the way back to an earlier version of the game', async () => {
+  const { id, dir } = emptyInstance()
+  const lamp = { 'assets/lamps/blockstates/lamp.json': '' }
+  const strict = { version: '2', depends: { minecraft: '1.21.11' } }
+  writeFileSync(join(dir, 'lamps-2.jar'), fabricMod('lamps', strict, lamp))
+  writeFileSync(
+    join(dir, 'lamps-1.jar.disabled'),
+    fabricMod('lamps', { depends: { minecraft: '>=1.20' } }, lamp),
+  )
+  for (const [version, on] of [
+    ['26.2', 'lamps-2.jar'],
+    ['1.21.4', 'lamps-1.jar'],
+  ] as const) {
+    instances.update(id, { version })
+    await mods.fitToGame(id, '1.21.11')
+    assert.deepEqual(
+      readdirSync(dir).filter(name => name.endsWith('.jar')),
+      [on],
+    )
   }
 })

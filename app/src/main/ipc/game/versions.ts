@@ -45,7 +45,7 @@ async function pick(version: string, instanceId: string | undefined): Promise<Ve
   instances.update(instance.id, { version })
   settings.patch({ minecraft: { version, lastVersion: version } })
   await mods
-    .fitToGame(instance.id)
+    .fitToGame(instance.id, instance.version)
     .catch(error => log.warn(`Some mods are still on that can't run in ${version}: ${messageOf(error)}`))
   return { instance: instances.requireInstance(instance.id) }
 }

@@ -8,7 +8,7 @@ import { list } from './library.js'
 import { ownNameOf } from './names.js'
 import { acceptedBy, newestFirst } from './passed-over.js'
 import { setEnabled } from './switching.js'
-import { fits } from './version-ranges.js'
+import { compareVersions, fits } from './version-ranges.js'
 
 const log = logger.scope('mods')
 
@@ -54,15 +54,19 @@ export async function replaceOthers(
 
 /**
  * Call it when an instance has got another version of the game. Players try a new one and return, so mods that can't
- * run in it give way to their other versions that can.
+ * run in it give way to their other versions that can. `before` is the version of the game that it had: only on the way
+ * back to an earlier one do worlds get older mods, which don't know everything that the newer ones have added.
  */
-export async function fitToGame(instanceId: string): Promise<void> {
+export async function fitToGame(instanceId: string, before: string): Promise<void> {
   const { mods } = await list(instanceId)
   // A search for a broken mod has switched some off.
   if (mods.some(({ fileName }) => ownNameOf(fileName))) return
   const [game = '', ...others] = sharersOf(instanceId).map(gameOf)
+  const isReturn = compareVersions(game, before) < 0
   for (const mod of mods.filter(({ enabled, modId }) => enabled && modId)) {
-    const spares = mods.filter(other => !other.enabled && !other.blocked && keyOf(other) === keyOf(mod))
+    const spares = mods
+      .filter(other => !other.enabled && !other.blocked && keyOf(other) === keyOf(mod))
+      .filter(other => isReturn || !mod.addsContent || newestFirst(other, mod) <= 0)
     if (spares.length === 0) continue
     const accepted = await acceptedBy(mod, 'minecraft')
     if ([game, ...others].some(version => fits(version, accepted))) continue
