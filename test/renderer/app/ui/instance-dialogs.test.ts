@@ -236,6 +236,20 @@ test('a version is installed for the instance that it was chosen for, unless the
   assert.match((await texts('.toast__message')).at(-1) ?? '', /too late to cancel: Kotipelto has 26\.2 now/)
 })
 
+test('who cancels a download reads that the instance keeps its new version', async () => {
+  const summary = { cancelled: true }
+  await answer({ 'versions:manifest': listing('26.2', '1.21.4'), 'versions:install': { summary } })
+  const install = async (version: string) => {
+    await open('versionPicker')
+    await page.clickButton(version)
+    await page.clickButton('Use this version')
+    await sleep(100)
+    return (await texts('.toast__message')).at(-1) ?? ''
+  }
+  assert.match(await install('26.2'), /on its way/, 'the instance has another version again')
+  assert.match(await install(INSTANCE.version), /^Kotipelto still has 1\.21\.4/)
+})
+
 test('two clicks on Play start the game once, and a reason is never shown as markup', async () => {
   const reason = 'No <img src=x> is chosen.'
   await answer({ 'play:launch': { code: 'E_VERSION', message: reason } }, ['play:launch'])

@@ -17,7 +17,7 @@ import * as toast from '../../core/toast.js'
 import { announceDownload } from '../download-toast.js'
 import { NO_WAY_BACK } from '../instances.js'
 import { currentId } from '../router.js'
-import { play, playInstance, refresh } from '../state.js'
+import { instance as instanceById, play, playInstance, refresh } from '../state.js'
 import { context } from './current.js'
 import { instanceCreator } from './instance-creator.js'
 import { versionList } from './version-list.js'
@@ -84,18 +84,20 @@ async function useVersion(
   }
   const where = currentId() === 'home' ? '' : ' The home page shows how far it is.'
   toast.info('Installing', `${esc(version)} is on its way.${where}`)
-  void install({ version, instanceId }, instance.name)
+  void install({ version, instanceId })
 }
 
 /** Keeps running after the dialog has closed. The player stays where they are; the home page shows the progress. */
-async function install(choice: { version: string; instanceId: string }, name: string): Promise<void> {
-  const { version } = choice
+async function install({ version, instanceId }: { version: string; instanceId: string }): Promise<void> {
   try {
-    const { summary } = await context().api.versions.install(choice)
+    const { summary } = await context().api.versions.install({ version, instanceId })
     if (summary.cancelled) {
-      // The next game would convert the player's worlds.
-      const message = `${esc(name)} still has ${esc(version)}, and Play installs it. To go back, change the version again.`
-      toast.info('Only the download was cancelled', message)
+      const target = instanceById(instanceId)
+      // The next game would convert the player's worlds. The choice of another version also cancels this install.
+      if (target?.version === version) {
+        const message = `${esc(target.name)} still has ${esc(version)}, and Play installs it. To go back, change the version again.`
+        toast.info('Only the download was cancelled', message)
+      }
       return
     }
     if (summary.failed.length > 0) {
