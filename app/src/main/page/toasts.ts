@@ -124,6 +124,7 @@ export function showModChange(event: ModEvent): void {
       title: `Don’t open “${world}” yet`,
       message: dangerOf(event),
       isUrgent: true,
+      isOfGame: true,
       sticky: true,
     })
     // The player is on the way back to the game.
@@ -365,6 +366,7 @@ export function warnOfFullDisk(): void {
     message:
       'Soon the game can’t save your world any more, and it may not tell you. Free some space before you play on or close the game.',
     isUrgent: true,
+    isOfGame: true,
     sticky: true,
   })
   showOrReopen()

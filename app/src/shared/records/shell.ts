@@ -135,6 +135,8 @@ export interface ToastPayload {
   isAnswer?: boolean
   /** The player's worlds are in danger, so it appears in any case, too. */
   isUrgent?: boolean
+  /** It is about the game that runs, so it disappears when the next one starts. */
+  isOfGame?: boolean
   celebrate?: boolean
   shake?: boolean
   /** Replaces a visible notification with the same id. */

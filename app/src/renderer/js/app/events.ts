@@ -30,6 +30,9 @@ const DURABLE_KINDS: readonly unknown[] = ['warn', 'error', 'badge']
 /** How long the final state of each root stays, in ms. */
 const LINGER: Readonly<Record<PassingRoot, number>> = { loginFlow: 250, modProgress: 900, scanProgress: 1200 }
 
+/** Toasts about the last game. */
+const ofGame = new Set<toast.ToastHandle>()
+
 /** Subscribes to every event. Returns a function that unsubscribes. */
 export function wire(context: Context): () => void {
   const stops = [jobs.startTidying()]
@@ -80,6 +83,10 @@ export function wire(context: Context): () => void {
   listen('event:gameState', payload => {
     // A new run must not inherit how the last one ended.
     if (payload.state === 'preparing') patch({ play: null })
+    if (payload.state === 'starting') {
+      for (const shown of ofGame) shown.dismiss()
+      ofGame.clear()
+    }
     patch({ play: { ...payload, running: payload.state === 'starting' || payload.state === 'running' } })
   })
   listen('event:loginFlow', payload => followSignIn(payload, context))
@@ -147,7 +154,7 @@ export function createToastActionHandler({ api, ui }: Context): (action: toast.T
 function showPushed(payload: ToastPayload, context: Context): void {
   const { kind, title, message, id, sticky, life, actions = [] } = payload
   if (sticky || DURABLE_KINDS.includes(kind)) context.ui.notifyDurable(payload)
-  toast.show({
+  const shown = toast.show({
     isNews: !payload.isAnswer && !payload.isUrgent,
     kind,
     title,
@@ -159,6 +166,7 @@ function showPushed(payload: ToastPayload, context: Context): void {
     silent: payload.silent === true,
     actions: actions.map(action => ({ ...action, label: action.label ?? 'Open' })),
   })
+  if (payload.isOfGame) ofGame.add(shown)
 }
 
 // ---------------------------------------------------------------- things that run for a while
