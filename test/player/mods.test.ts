@@ -133,9 +133,11 @@ test('a mod can be switched off and on, removed, and restored with its file', as
   assert.equal(has('snow-0.jar'), false)
 
   const removed = join(launcher.dataDir, 'backups/mods/removed')
-  const [time = ''] = readdirSync(removed)
-  assert.deepEqual(readFileSync(join(removed, time, 'snow-0.jar')), readFileSync(file))
-  copyFileSync(join(removed, time, 'snow-0.jar'), join(dir, 'snow-0.jar'))
+  const [kept = ''] = readdirSync(removed, { recursive: true, encoding: 'utf8' }).filter(name =>
+    name.endsWith('snow-0.jar'),
+  )
+  assert.deepEqual(readFileSync(join(removed, kept)), readFileSync(file))
+  copyFileSync(join(removed, kept), join(dir, 'snow-0.jar'))
   await launcher.waitFor(cardOf('Snow <i>0'))
 })
 

@@ -257,14 +257,14 @@ export function modsNamedBy(world: string): string[] {
   return names.flatMap(name => PACK_OF_MOD.exec(name ?? '')?.[1] ?? [])
 }
 
-/** Whether a game has opened this world since that time. */
+/** Whether a game has opened this world since that time, here: friends send worlds that they have just left. */
 export function wasOpenSince(time: number, world: string): boolean {
   const changed = changedAt(join(world, 'level.dat'))
   // To parse hundreds of worlds would take seconds. Other computers and some disks have another time or time zone.
   if (changed < time - DAY_MS) return false
   // The game notes its own time. That of a copied file can be new.
   const savedAt = dataOf(world)?.get('LastPlayed')
-  return (savedAt?.type === TAG.LONG ? Number(savedAt.value) : changed) >= time
+  return (savedAt?.type === TAG.LONG ? Number(savedAt.value) : changed) >= Math.max(time, bornAt(world))
 }
 
 function levelOf(world: string): Buffer {

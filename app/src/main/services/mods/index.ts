@@ -17,7 +17,7 @@ export { describe, list, on, onCounted, overview, tell } from './library.js'
 export { disabledForm, formsOf, freeName, setAsideForm } from './names.js'
 export { fitToGame, replaceOthers } from './other-versions.js'
 export { passedOver } from './passed-over.js'
-export { remove } from './removal.js'
+export { remove, removedFiles } from './removal.js'
 export { findSame } from './same-mod.js'
 export { stagingFolder } from './staging.js'
 export {

@@ -1,6 +1,6 @@
 import { dirname, join } from 'node:path'
 import type { ModRemoveResult } from '../../../shared/records/mods.js'
-import { flushFolder, makeFolder, moveFile } from '../../util/files.js'
+import { flushFolder, listFolder, makeFolder, moveFile } from '../../util/files.js'
 import { logger } from '../../util/logger.js'
 import { paths } from '../paths.js'
 import { isManaged } from '../server-mod-names.js'
@@ -10,6 +10,16 @@ import { fileError, managedError, resolveModFile } from './switching.js'
 const log = logger.scope('mods')
 let lastRemoval = 0
 
+/** The names of all mod files that the player has removed from this instance, and not cleared away. */
+export function removedFiles(instanceId: string): string[] {
+  const trash = trashFolder(instanceId)
+  return listFolder(trash).flatMap(time => listFolder(join(trash, time)))
+}
+
+function trashFolder(instanceId: string): string {
+  return join(paths.backups, 'mods', 'removed', instanceId)
+}
+
 /** Moves the file to the trash folder, from which nothing is ever deleted. */
 export async function remove(instanceId: string, file: string): Promise<ModRemoveResult> {
   const name = fileNameOf(file)
@@ -18,7 +28,7 @@ export async function remove(instanceId: string, file: string): Promise<ModRemov
   // Makes every folder unique, even if two instances remove a mod at the same moment.
   lastRemoval = Math.max(Date.now(), lastRemoval + 1)
   // With its own name, the player can copy it back.
-  const folder = join(paths.backups, 'mods', 'removed', String(lastRemoval))
+  const folder = join(trashFolder(instanceId), String(lastRemoval))
   const trash = join(folder, name)
   try {
     makeFolder(folder)

@@ -335,7 +335,7 @@ describe('Play', () => {
     await stop()
   })
 
-  it('asks before worlds open without a mod that is off, and again once there are others', async () => {
+  it('asks before worlds open without a mod that is off, and again once there are others', async t => {
     serverMods.disable()
     const { id } = instances.create({ name: 'Half read', version: '1.21.11' })
     const game = instances.gamePath(id)
@@ -386,12 +386,14 @@ describe('Play', () => {
     await mods.setEnabled(id, 'boats.jar', false)
     await assert.rejects(play(), { code: 'E_WORLDS', message: /now they’re off: Boats 2\./ })
     await mods.remove(id, 'boats.jar.disabled')
-    await assert.rejects(play(), { code: 'E_WORLDS', message: /aren’t in .*: Boats 2\./ })
+    await assert.rejects(play(), { code: 'E_WORLDS', message: /removed these mods: Boats 2\./ })
     await play({ risksWorlds: true }, 'Home')
     // As for an update.
     await mods.remove(id, 'boats-1.jar')
-    await assert.rejects(play(), { code: 'E_WORLDS', message: /aren’t in .*: Boats\./ })
-    await mods.install(id, [friends])
+    await assert.rejects(play(), { code: 'E_WORLDS', message: /removed these mods: Boats\./ })
+    await play({ risksWorlds: true })
+    const nextYear = Date.now() + 366 * 24 * 3_600_000
+    t.mock.method(Date, 'now', () => nextYear)
     await play()
   })
 

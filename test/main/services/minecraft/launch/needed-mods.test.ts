@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { cpSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { gzipSync } from 'node:zlib'
@@ -53,14 +53,20 @@ function bring(id: string, world: string, saved = level(0, 'minecraft')): string
   return pathOf(id, world)
 }
 
+/** As the running game does. */
+function save(id: string, world: string): void {
+  mkdirSync(pathOf(id, world), { recursive: true })
+  bring(id, world, level(Date.now(), 'minecraft'))
+}
+
 /** A game that opens these worlds, or makes them. */
-async function play(id: string, worlds: readonly string[], inGame = () => {}): Promise<void> {
-  const startedAt = Date.now()
-  const needed = contentOf(await modsInGame(id))
-  for (const world of worlds) bring(id, world, level(Date.now(), 'minecraft'))
+async function play(id: string, opened: readonly string[], inGame = () => {}): Promise<void> {
+  const folder = instances.gamePath(id)
+  const worlds = worldsIn(folder).map(world => basename(world))
+  const game = { folder, startedAt: Date.now(), mods: contentOf(await modsInGame(id)), worlds }
   inGame()
-  const game = { pid: 1, instanceId: id, versionId: '', captureFile: '', startedAt }
-  noteOpenWorlds({ ...game, folder: instances.gamePath(id), mods: needed })
+  for (const world of opened) save(id, world)
+  noteOpenWorlds(game)
 }
 
 /** What the player's worlds would miss in the next game. */
@@ -90,6 +96,8 @@ test('a world needs the mods of the last game in which it was open', async () =>
   assert.deepEqual(await missing(id), ['boats: gone'], 'a backup')
   add(dir, 'boats')
   assert.deepEqual(await missing(id), [])
+  await mods.remove(id, 'boats-1.jar')
+  assert.deepEqual(await missing(id), ['boats: removed'])
 })
 
 test('the mods of a world are known wherever the player brings it', async () => {
@@ -171,11 +179,13 @@ test('the player is told of worlds that arrive during a game without their mods'
   await watchArrivals({ instanceId: other.id, startedAt, ended })
   // The player installs the mod too late for this game.
   add(other.dir, 'boats')
+  save(other.id, 'The game’s own')
+  // A friend has just left it.
+  const justLeft = level(Date.now())
   await sleep(20)
-  bring(other.id, 'The game’s own', level(Date.now()))
   cpSync(made, pathOf(other.id, 'Now'), { recursive: true })
   bring(other.id, 'Old factory', gzipSync(nbt.write({ root: nbt.compound([['fml', nbt.compound()]]) })))
-  bring(other.id, 'Harbour', level(startedAt - 1000))
+  bring(other.id, 'Harbour', justLeft)
   await ended
   stopListening()
   const about = { type: 'needed', instanceId: other.id }
@@ -185,6 +195,18 @@ test('the player is told of worlds that arrive during a game without their mods'
     { ...about, world: 'Harbour', missing: 'better_boats' },
   ]
   assert.deepEqual(new Set(told), new Set(expected))
+})
+
+test('a world that arrives during a game goes on needing the mods that nobody has asked about', async () => {
+  const [friend, own] = [emptyInstance(), emptyInstance()]
+  add(friend.dir, 'boats')
+  add(own.dir, 'carts')
+  await play(friend.id, ['Harbour'])
+  await play(own.id, ['Harbour'], () =>
+    cpSync(pathOf(friend.id, 'Harbour'), pathOf(own.id, 'Harbour'), { recursive: true }),
+  )
+  rmSync(join(own.dir, 'carts-1.jar'))
+  assert.deepEqual(await missing(own.id), ['carts: gone', 'boats: gone'])
 })
 
 test('a world from another launcher opens without the mods that it names only if the player agrees', async () => {

@@ -6,7 +6,7 @@ import * as accounts from '../../accounts/index.js'
 import { lastRisks } from '../../instance-recovery.js'
 import * as instances from '../../instances.js'
 
-export type RiskKind = 'folder' | 'version' | 'mods' | 'forge' | 'loader'
+export type RiskKind = 'folder' | 'version' | 'removed' | 'mods' | 'forge' | 'loader'
 
 export interface Risk {
   /** For the player. */
@@ -37,8 +37,11 @@ export function refuseUnknown(
   { risksWorlds, risksForGood }: LaunchRequest,
 ): string[] {
   const known = agreedTo(instanceId)
-  const until = risksForGood ? FOR_GOOD : Date.now() + EVENING_MS
-  if (risksWorlds) for (const part of asked.get(instanceId) ?? []) known.set(answerTo(part), until)
+  for (const part of risksWorlds ? (asked.get(instanceId) ?? []) : []) {
+    // Who removes a mod doesn't want it for this evening only.
+    const isForGood = risksForGood || part.startsWith(partOf('removed', ''))
+    known.set(answerTo(part), isForGood ? FOR_GOOD : Date.now() + EVENING_MS)
+  }
   const isKnown = (part: string) => (known.get(answerTo(part)) ?? 0) > Date.now()
   const unknown = risks.filter(({ stake }) => !stake.every(isKnown))
   if (unknown.length === 0) return risks.flatMap(({ stake }) => stake)

@@ -12,24 +12,22 @@ import * as instances from '../../instances.js'
 import * as mods from '../../mods/index.js'
 import * as fabric from '../install/fabric.js'
 import type { NotedGame } from './launch-notes.js'
-import { missingOf, modsInGame, strangeMods } from './needed-mods.js'
+import { missingOf, modsInGame, noteOpenWorlds, strangeMods } from './needed-mods.js'
 import { someOf } from './refusals.js'
 import { modsOf } from './world-mods.js'
+
+type WatchedGame = { ended: Promise<unknown> } & Pick<
+  NotedGame,
+  'instanceId' | 'startedAt' | 'folder' | 'releaseTime' | 'mods' | 'worlds'
+>
 
 const LOOK_MS = 2000
 
 const log = logger.scope('launch')
 
 /** Tells the player about each such world, once, until the game has ended. */
-export async function watchArrivals({
-  instanceId,
-  startedAt,
-  folder = instances.gamePath(instanceId),
-  releaseTime,
-  ended,
-}: Pick<NotedGame, 'instanceId' | 'startedAt' | 'folder' | 'releaseTime'> & {
-  ended: Promise<unknown>
-}): Promise<void> {
+export async function watchArrivals(game: WatchedGame): Promise<void> {
+  const { instanceId, startedAt, folder = instances.gamePath(instanceId), releaseTime, ended } = game
   const saves = join(folder, 'saves')
   const released = Date.parse(releaseTime ?? '')
   // An earlier launcher may have started the game. A large world that is still being copied isn't one yet.
@@ -75,6 +73,8 @@ export async function watchArrivals({
   const timer = setInterval(() => {
     for (const name of listFolder(saves))
       look(name).catch(error => log.warn(`A new world can’t be judged: ${messageOf(error)}`))
+    // Players copy worlds and send them to friends while the game still shows its menu.
+    noteOpenWorlds(game)
   }, LOOK_MS).unref()
   const stop = () => clearInterval(timer)
   ended.then(stop, stop)

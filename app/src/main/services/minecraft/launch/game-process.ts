@@ -15,7 +15,7 @@ import type { GameLog, GameStart, KillResult, RunningGameStatus } from '../../..
 import type { PlaySession, SessionEndReason } from '../../../../shared/records/stats.js'
 import { versionName } from '../../../../shared/version-name.js'
 import { codeOf, messageOf } from '../../../util/errors.js'
-import { diskTrouble, makeFolder } from '../../../util/files.js'
+import { diskTrouble, listFolder, makeFolder } from '../../../util/files.js'
 import { logger } from '../../../util/logger.js'
 import * as serverMods from '../../brand-mods/index.js'
 import { endedAtError, showsCrash } from '../../crash-analyzer/index.js'
@@ -135,7 +135,8 @@ export async function startGame(spec: LaunchSpec, check = () => {}, onStart = ()
   const { pid = 0 } = child
   const start: GameStart = { pid, instanceId, versionId, captureFile }
   const releaseTime = version.gameReleaseTime ?? ''
-  const noted: NotedGame = { ...start, startedAt: Date.now(), folder: gameDirectory, releaseTime, mods }
+  const worlds = listFolder(join(gameDirectory, 'saves'))
+  const noted = { ...start, startedAt: Date.now(), folder: gameDirectory, releaseTime, mods, worlds }
   const trouble = noteGame(noted)
   if (trouble) {
     // If this launcher were killed, the next one would start a second game in the same worlds. Nothing is open yet.
@@ -280,7 +281,7 @@ function endLater(): void {
   const program = fileURLToPath(new URL('end-left-game.js', import.meta.url))
   const options = { detached: true, stdio: 'ignore', windowsHide: true } as const
   // The system takes no arguments of any length.
-  const game = JSON.stringify({ ...notedGame(), mods: undefined })
+  const game = JSON.stringify({ ...notedGame(), mods: undefined, worlds: undefined })
   spawn(process.execPath, [program, game], options)
     .on('error', error => log.warn(`If the game hangs, nobody ends it: ${messageOf(error)}`))
     .unref()

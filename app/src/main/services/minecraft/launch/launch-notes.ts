@@ -27,6 +27,8 @@ export interface NotedGame extends GameStart {
   releaseTime?: string
   /** What worlds that it opens will need, for `readWorldMods`. Undefined if they go on needing the same. */
   mods?: unknown
+  /** The names of those that were there when it started. */
+  worlds?: unknown
   /** See `identityOf`. */
   mark?: string
 }

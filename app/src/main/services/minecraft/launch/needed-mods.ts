@@ -3,7 +3,9 @@
  * connected, a virus scanner may have taken it for malware, or the player has brought a world from another folder. The
  * game would open these worlds all the same, and they would lose what the mods have added.
  */
+import { basename } from 'node:path'
 import type { ListedMod, ModLoaderId } from '../../../../shared/records/mods.js'
+import { listOf, textOf } from '../../../util/json.js'
 import { isForged, modsNamedBy, wasOpenSince } from '../../instance-recovery.js'
 import { worldsIn } from '../../instance-removal.js'
 import * as instances from '../../instances.js'
@@ -24,10 +26,11 @@ export interface GameMods {
   passedOver: PassedOver
   /** The ids of all mods inside the jars of those that are loaded. */
   idsInside(): Promise<readonly string[]>
+  removedFiles(): readonly string[]
 }
 
 /** Why a mod isn't in the game. The worlds of other launchers only give the ids of some of their mods. */
-export type Lack = 'gone' | 'off' | 'outdated' | 'banned' | 'ignored' | 'strange'
+export type Lack = 'gone' | 'removed' | 'off' | 'outdated' | 'banned' | 'ignored' | 'strange'
 
 export interface MissingMod {
   /** For the player. */
@@ -47,17 +50,23 @@ export async function modsInGame(instanceId: string): Promise<GameMods> {
   const isForeign = fabric.plan(instance).foreign === true
   const ignored = listed.filter(({ enabled, loader }) => enabled && !isForeign && OTHER_LOADERS.has(loader))
   const loaded = listed.filter(mod => mod.enabled && !ignored.includes(mod) && !passedOver.has(mod))
-  let inside: Promise<readonly string[]> | undefined
   return {
     gameVersion: instance.version,
     listed,
     loaded,
     ignored,
     passedOver,
-    idsInside() {
-      inside ??= idsIn(loaded)
-      return inside
-    },
+    // Both take time, and mostly nobody needs them.
+    idsInside: once(() => idsIn(loaded)),
+    removedFiles: once(() => mods.removedFiles(instanceId)),
+  }
+}
+
+function once<T>(find: () => T): () => T {
+  let found: { value: T } | undefined
+  return () => {
+    found ??= { value: find() }
+    return found.value
   }
 }
 
@@ -96,7 +105,7 @@ export async function missingOf({ gameVersion, mods }: WorldMods, game: GameMods
     const isOlder = loaded.length > 0
     const name = isOlder ? `${mod.name} ${mod.version}` : mod.name
     const other = same.find(isEnough)
-    const lack: Lack = other ? whyUnused(other, game) : 'gone'
+    const lack = other ? whyUnused(other, game) : isRemoved(mod, game) ? 'removed' : 'gone'
     return { id: mod.id, isOlder, name, lack }
   })
   const inside = missing.some(({ isOlder }) => !isOlder) ? await game.idsInside() : []
@@ -107,6 +116,10 @@ function isSame({ modId, provides, baseName }: ListedMod, { id, file }: NeededMo
   // Another program may be busy with the jar.
   if (modId === undefined) return baseName === file
   return modId === id || provides?.includes(id) === true
+}
+
+function isRemoved({ file }: NeededMod, game: GameMods): boolean {
+  return mods.formsOf(file).some(name => game.removedFiles().includes(name))
 }
 
 function whyUnused(mod: ListedMod, { ignored, passedOver }: GameMods): Lack {
@@ -127,26 +140,29 @@ function neverLoaded(game: GameMods): MissingMod[] {
     .map(mod => ({ name: mod.displayName, lack: whyUnused(mod, game) }))
 }
 
-/**
- * The mods that a world from another launcher names, if none of them is here. One is enough, because the names aren't
- * always those by which the loader knows the mods.
- */
+/** The mods that a world from another launcher names and that aren't here. */
 export async function strangeMods(world: string, game: GameMods): Promise<MissingMod[]> {
-  const named = isForged(world) ? [] : modsNamedBy(world)
-  if (named.length === 0) return []
+  const named = new Set(isForged(world) ? [] : modsNamedBy(world))
+  if (named.size === 0) return []
   const plain = (id: string) => id.toLowerCase().replaceAll(/[_-]/g, '')
   const ids = game.loaded.flatMap(({ modId, provides = [] }) => [modId ?? '', ...provides])
   const present = new Set([...ids, ...(await game.idsInside())].map(plain))
-  if (named.some(name => present.has(plain(name)))) return []
-  return [...new Set(named)].map(name => ({ name, lack: 'strange' }))
+  return [...named].filter(name => !present.has(plain(name))).map(name => ({ name, lack: 'strange' }))
 }
 
 /**
- * Call it when a game has ended. The worlds that were open in it need its mods from now on, and no others: it has only
- * opened them without those because the player wanted that.
+ * The worlds that this game has opened so far need its mods from now on, and no others: it has only opened them without
+ * those because the player wanted that. Nobody has asked about worlds that have arrived since it started.
  */
-export function noteOpenWorlds({ folder, startedAt, mods: noted }: NotedGame): void {
-  const mods = readWorldMods(noted)
-  if (folder === undefined || !mods) return
-  for (const world of worldsIn(folder)) if (wasOpenSince(startedAt, world)) noteMods(world, mods)
+export function noteOpenWorlds(game: Pick<NotedGame, 'folder' | 'startedAt' | 'mods' | 'worlds'>): void {
+  const { folder, startedAt } = game
+  const played = readWorldMods(game.mods)
+  const known = listOf(game.worlds, textOf) ?? []
+  if (folder === undefined || !played) return
+  for (const world of worldsIn(folder)) {
+    if (!wasOpenSince(startedAt, world)) continue
+    const before = known.includes(basename(world)) ? [] : (modsOf(world)?.mods ?? [])
+    const others = before.filter(({ id }) => !played.mods.some(mod => mod.id === id))
+    noteMods(world, { ...played, mods: [...played.mods, ...others] })
+  }
 }

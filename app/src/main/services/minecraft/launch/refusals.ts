@@ -31,6 +31,7 @@ const LEFT_BY_GAMES = ['logs', 'options.txt']
 const LACKS: Record<Lack, (names: string, instanceId: string, inGame: GameMods) => string> = {
   gone: (names, instanceId) =>
     `Mods that your worlds were played with aren’t in ${instances.modsPath(instanceId)}: ${names}. Install them first. If they’re on another drive, connect it. A virus scanner may also have removed them.`,
+  removed: names => `You’ve removed these mods: ${names}.`,
   strange: names =>
     `Another launcher has played your worlds with mods that you don’t have here, such as ${names}. Install these mods first.`,
   off: names =>
@@ -105,12 +106,12 @@ export async function refuseRisks(
 ): Promise<string[]> {
   const { instanceId } = game
   const newer = newerWorlds(game)
-  const lostMods = await modRisk(instanceId, inGame, request)
+  const lostMods = await modRisks(instanceId, inGame, request)
   const risks = [
     // The question about lost mods says the same about another drive.
-    !lostMods && folderRisk(instanceId),
+    lostMods.length === 0 && folderRisk(instanceId),
     newer.length > 0 ? versionRisk(game, newer) : upgradeRisk(instanceId),
-    lostMods,
+    ...lostMods,
     // A search for a broken mod has already said that its games are for new worlds.
     !request.searchRound && forgeRisk(instanceId),
     withoutLoader !== null && loaderRisk(instanceId, inGame, withoutLoader, newer),
@@ -124,8 +125,7 @@ export async function refuseRisks(
 
 /** Mods can disappear until the game reads them. */
 export async function refuseMissingMods(instanceId: string, request: LaunchRequest): Promise<void> {
-  const risk = await modRisk(instanceId, await modsInGame(instanceId), request)
-  if (risk) refuseUnknown(instanceId, [risk], request)
+  refuseUnknown(instanceId, await modRisks(instanceId, await modsInGame(instanceId), request), request)
 }
 
 /**
@@ -181,32 +181,34 @@ function upgradeRisk(instanceId: string): Risk | false {
 }
 
 /** Worlds lose what mods have added if these aren't in the game. */
-async function modRisk(
+async function modRisks(
   instanceId: string,
   inGame: GameMods,
   { searchRound }: LaunchRequest,
-): Promise<Risk | false> {
+): Promise<Risk[]> {
   // A search for a broken mod has already said that its games are for new worlds, and which mods it has switched off.
   const isKnown = (lack: Lack) =>
     searchRound ? lack !== 'gone' : lack === 'off' && modBisect.searchAround(instanceId) !== null
   const worlds = await Promise.all(
     worldsIn(instances.gamePath(instanceId)).map(async world => {
       const missing = await missingIn(world, inGame)
-      return { world, missing: missing.filter(({ lack }) => !isKnown(lack)) }
+      return missing.filter(({ lack }) => !isKnown(lack)).map(mod => ({ ...mod, world }))
     }),
   )
-  const atStake = worlds.filter(({ missing }) => missing.length > 0)
-  if (atStake.length === 0) return false
-  const missing = atStake.flatMap(({ missing }) => missing)
-  const reasons = (Object.keys(LACKS) as Lack[]).flatMap(lack => {
-    const names = missing.filter(mod => mod.lack === lack).map(({ name }) => name)
-    return names.length > 0 ? LACKS[lack](someOf([...new Set(names)]), instanceId, inGame) : []
+  const missing = worlds.flat()
+  const risks = (['removed', 'mods'] as const).map(kind => {
+    const lost = missing.filter(({ lack }) => (lack === 'removed') === (kind === 'removed'))
+    const reasons = (Object.keys(LACKS) as Lack[]).flatMap(lack => {
+      const names = lost.filter(mod => mod.lack === lack).map(({ name }) => name)
+      return names.length > 0 ? LACKS[lack](someOf([...new Set(names)]), instanceId, inGame) : []
+    })
+    const atStake = [...new Set(lost.map(({ world }) => world))]
+    return {
+      reason: `${reasons.join(' ')} If you open ${worldNames(atStake)} without them, everything that they have added there is lost.`,
+      stake: stakeOf(kind, [...new Set(lost.map(({ name }) => name))], atStake),
+    }
   })
-  const paths = atStake.map(({ world }) => world)
-  return {
-    reason: `${reasons.join(' ')} If you open ${worldNames(paths)} without them, everything that they have added there is lost.`,
-    stake: stakeOf('mods', [...new Set(missing.map(({ name }) => name))], paths),
-  }
+  return risks.filter(({ stake }) => stake.length > 0)
 }
 
 /** Players bring their worlds from launchers with other loaders. */
