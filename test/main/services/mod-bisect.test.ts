@@ -360,6 +360,8 @@ test('a search counts all instances that play in the same folder', async () => {
   instances.update(guest.id, { gameDirOverride: instances.gamePath(id) })
   await modBisect.start(id)
   assert.equal(modBisect.searchAround(guest.id)?.instanceId, id)
+  instances.update(id, { name: 'Harbour' })
+  await assert.rejects(modBisect.start(guest.id), /already running in Harbour/)
   modBisect.report(false)
   instances.protectRunning(playing => playing === guest.id)
   assert.throws(() => modBisect.report(true), /Close the game of Guest first/)

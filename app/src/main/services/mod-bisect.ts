@@ -479,10 +479,11 @@ function activeRun(): BisectRun | null {
   return run?.phase === 'done' ? null : run
 }
 
-/** If its instance is removed, the search is over. */
+/** If its instance is removed, the search is over. It may have got another name. */
 function storedRun(): BisectRun | null {
   const run = store?.data.run
-  return run && instances.get(run.instanceId) ? run : null
+  const instance = run && instances.get(run.instanceId)
+  return instance ? { ...run, instanceName: instance.name } : null
 }
 
 /**
