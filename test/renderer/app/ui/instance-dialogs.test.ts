@@ -192,20 +192,12 @@ test('a version is installed for the instance that it was chosen for, unless the
     'versions:manifest': listing('26.2'),
     'versions:installed': { installed: [], ready: false },
   }
-  await answer({ ...replies, 'versions:install': { jobId: 'install_1', summary } }, ['instances:select'])
-  await open('versionPicker', { instance: { ...INSTANCE, id: 'other' } })
-  await page.clickButton('26.2')
-  await page.clickButton('Use this version')
-  await page.press('Escape')
-  await release(0)
-  assert.deepEqual(await sent('versions:pick'), [])
-
-  await answer({})
+  await answer({ ...replies, 'versions:install': { jobId: 'install_1', summary } })
   await open('versionPicker', { instance: { ...INSTANCE, id: 'other' } })
   await page.clickButton('26.2')
   await page.clickButton('Use this version')
   await sleep(100)
-  assert.deepEqual((await sent('instances:select')).at(-1), ['other'])
+  assert.deepEqual(await sent('instances:select'), [], 'Play still starts the same instance')
   assert.deepEqual(await sent('versions:pick'), [['26.2', 'other']])
   assert.deepEqual(await sent('versions:install'), [[{ version: '26.2', instanceId: 'other' }]])
   assert.deepEqual(await texts('.toast__message'), ['26.2 is on its way.', '26.2 is installed (918 files).'])
@@ -231,7 +223,7 @@ test('a version is installed for the instance that it was chosen for, unless the
   await page.clickButton('Use this version')
   await sleep(60)
   await page.press('Escape')
-  await release(2)
+  await release(1)
   assert.equal((await sent('versions:install')).length, 3, 'cancelled while the files were looked for')
   assert.match((await texts('.toast__message')).at(-1) ?? '', /too late to cancel: Kotipelto has 26\.2 now/)
 })

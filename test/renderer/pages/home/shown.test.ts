@@ -206,5 +206,6 @@ test('the home page says why something didn’t work', () =>
       'play:launch': refused('The disk is full.'),
       'stats:summary': refused('The figures are lost.'),
       'versions:installed': NEVER,
+      'versions:pick': refused('The list can’t be saved.'),
     },
   }))

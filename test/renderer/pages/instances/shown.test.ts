@@ -88,6 +88,7 @@ test('what can’t be done to an instance says why', () =>
       'instances:remove': refused('The game is still running.'),
       'instances:select': refused('The list can’t be saved.'),
       'instances:update': refused('The list can’t be saved.'),
+      'versions:pick': refused('The list can’t be saved.'),
       'play:launch': refused('The disk is full.'),
     },
     press: '.inst-card__actions',

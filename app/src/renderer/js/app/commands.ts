@@ -10,7 +10,7 @@ import type { Context } from './context.js'
 import { ownThings, selectInstance } from './instances.js'
 import { navPages } from './router.js'
 import { activeAccount, getApi, playInstance, setSetting, settings, store } from './state.js'
-import { offerClose } from './ui/play.js'
+import { offerClose, offerStop } from './ui/play.js'
 import { lookForUpdates } from './updates.js'
 
 export interface Command {
@@ -193,7 +193,7 @@ function instances({ ui }: Context): Command[] {
   ]
 }
 
-function game({ api, go, ui }: Context): Command[] {
+function game({ go, ui }: Context): Command[] {
   const group = 'Game'
   const next = playInstance()
   return offered([
@@ -204,7 +204,7 @@ function game({ api, go, ui }: Context): Command[] {
       icon: 'stop',
       keywords: 'quit end kill close',
       tone: 'danger',
-      run: () => api.play.kill(),
+      run: offerStop,
     },
     !store.state.play.running &&
       next && {

@@ -186,12 +186,7 @@ const scenes: Readonly<Record<string, Scene>> = {
       stories: {
         'This instance plays': [runs('kotipelto'), 'Use this version'],
         'Another instance plays': [runs('redstone'), 'Use this version'],
-        'The player cancels before the version has changed': [
-          { 'instances:select': late({}) },
-          'Use this version',
-          'Cancel',
-          5000,
-        ],
+        'The player cancels too late': [{ 'versions:pick': late({}) }, 'Use this version', 'Cancel', 5000],
         'The first list comes after a newer one': [
           '<Escape>',
           { 'versions:manifest': late({ versions: [], latest: {}, fetchedAt: NOW - MINUTE }) },

@@ -83,8 +83,15 @@ export async function instanceManager(instance?: InstanceView | null): Promise<v
   })
   name.focus()
   const stop = store.subscribe(['instances', 'downloads'], version.render)
-  await closed
+  const isSaved = await closed
   stop()
+  const now = instanceOf(instance.id)
+  // "Cancel" only takes back what was changed in this dialog.
+  if (!isSaved && now && instance.version && now.version !== instance.version)
+    toast.info(
+      'The version has changed',
+      `${esc(now.name)} has ${esc(now.version)} now, no longer ${esc(instance.version)}.`,
+    )
 }
 
 async function save(draft: InstanceView): Promise<void> {

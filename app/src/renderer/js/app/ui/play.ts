@@ -91,7 +91,7 @@ export async function quickConnect(server?: ServerEntry | null): Promise<void> {
   }
 }
 
-async function offerStop(): Promise<void> {
+export async function offerStop(): Promise<void> {
   const agreed = await modal.confirm({
     name: 'stop-game',
     title: 'Stop the game?',

@@ -52,7 +52,10 @@ export async function versionPicker({ instance }: { instance?: InstanceView | nu
   refresh().catch(() => {})
 }
 
-/** `wanted` returns false once the player has cancelled. After that, nothing is installed. */
+/**
+ * Play goes on starting the instance that the player has selected. `wanted` returns false once they have cancelled. After
+ * that, nothing is installed.
+ */
 async function useVersion(
   instance: InstanceView,
   version: string | null,
@@ -60,9 +63,6 @@ async function useVersion(
 ): Promise<void> {
   if (!version) throw new Error('Choose a version from the list first.')
   const { api } = context()
-  await api.instances.select({ id: instance.id })
-  if (!wanted()) return
-  // The player may select another instance meanwhile, whose worlds this version would convert.
   const { id: instanceId } = instance
   await api.versions.pick({ id: version, instanceId })
   const ready = await api.versions.installed({ id: instanceId }).then(
