@@ -85,6 +85,12 @@ test('a mod is known to add something to worlds, also by the jars inside it', as
       { 'fabric.mod.json': '{"name":"things of players","custom":{"cardinal-components":["a:bag"]}}' },
       true,
     ],
+    ['grave without files for players', { 'data/graves/lang/en_us.json': '{"block.graves.grave":""}' }, true],
+    [
+      'hats that only their owner sees',
+      { ...block, 'fabric.mod.json': '{"name":"hats that only their owner sees","environment":"client"}' },
+      false,
+    ],
     ['inside', inside(block), true],
     ['creature inside', inside(names('entity.pines.owl')), true],
     ['map with names of others', names('key.pines.open', 'entity.owls.owl'), false],

@@ -1,5 +1,7 @@
 /** Tells whether a mod adds something to worlds, which they lose without it. */
+import { memberOf } from '../../util/json.js'
 import type { ZipArchive } from '../../util/zip.js'
+import { parseLenientJson } from './lenient-parsers.js'
 
 /**
  * Files of mods that add blocks, items, landscapes, or what items can have. The game deletes an item with an
@@ -13,7 +15,8 @@ const CONTENT = [
   // Both give players more places for items, which are empty after a game without them.
   /^data\/(trinkets\/slots|accessories\/slot)\/./,
 ]
-const NAMES = /^assets\/([^/]+)\/lang\/en_us\.json$/
+/** Mods that players needn't have to join a server keep their names with their data. */
+const NAMES = /^(?:assets|data)\/([^/]+)\/lang\/en_us\.json$/
 /** Creatures have no files of their own, only names. One of them can hold all things of a player who has died. */
 const NAMED_KINDS = ['entity', 'block', 'item', 'enchantment']
 const DESCRIPTION = 'fabric.mod.json'
@@ -23,9 +26,12 @@ const MAX_TEXT_BYTES = 4 * 1024 * 1024
 
 export function addsContent(archive: ZipArchive): boolean {
   const files = archive.fileNames()
+  const description = contentOf(archive, DESCRIPTION)
+  // Servers do without such a mod, so it can't keep anything in a world.
+  if (memberOf(parseLenientJson(description), 'environment') === 'client') return false
   return (
     files.some(name => CONTENT.some(pattern => pattern.test(name))) ||
-    textOf(archive, DESCRIPTION).includes(COMPONENTS) ||
+    description.includes(COMPONENTS) ||
     files.some(name => namesContent(archive, name))
   )
 }
@@ -34,14 +40,14 @@ export function addsContent(archive: ZipArchive): boolean {
 function namesContent(archive: ZipArchive, file: string): boolean {
   const owner = NAMES.exec(file)?.[1]
   if (owner === undefined || owner === 'minecraft') return false
-  const names = textOf(archive, file)
+  const names = contentOf(archive, file)
   return NAMED_KINDS.some(kind => names.includes(`"${kind}.${owner}.`))
 }
 
-function textOf(archive: ZipArchive, file: string): string {
+function contentOf(archive: ZipArchive, file: string): Buffer {
   try {
-    return archive.read(file, MAX_TEXT_BYTES).toString('utf8')
+    return archive.read(file, MAX_TEXT_BYTES)
   } catch {
-    return ''
+    return Buffer.alloc(0)
   }
 }
