@@ -67,6 +67,9 @@ test('a mod is known to add something to worlds, also by the jars inside it', as
   const names = (...keys: string[]) => ({
     'assets/pines/lang/en_us.json': JSON.stringify(Object.fromEntries(keys.map(key => [key, 'Name']))),
   })
+  const forOwner = (things: string) => ({
+    'fabric.mod.json': JSON.stringify({ name: `${things} for their owner`, environment: 'client' }),
+  })
   const inside = (files: Record<string, string>) => ({
     'META-INF/jars/part.jar': fabricMod(
       'part',
@@ -86,11 +89,8 @@ test('a mod is known to add something to worlds, also by the jars inside it', as
       true,
     ],
     ['grave without files for players', { 'data/graves/lang/en_us.json': '{"block.graves.grave":""}' }, true],
-    [
-      'hats that only their owner sees',
-      { ...block, 'fabric.mod.json': '{"name":"hats that only their owner sees","environment":"client"}' },
-      false,
-    ],
+    ['hats for their owner', { 'assets/hats/models/item/hat.json': '{}', ...forOwner('hats') }, false],
+    ['blocks for their owner', { ...block, ...forOwner('blocks') }, true],
     ['inside', inside(block), true],
     ['creature inside', inside(names('entity.pines.owl')), true],
     ['map with names of others', names('key.pines.open', 'entity.owls.owl'), false],

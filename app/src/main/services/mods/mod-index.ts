@@ -26,7 +26,7 @@ interface Entry extends Stamp {
   record: StoredRecord
 }
 
-const VERSION = 6
+const VERSION = 7
 /** Increase this number if the same tables now lead to other results. */
 const JUDGEMENT = 6
 const WRITE_DELAY_MS = 800

@@ -8,13 +8,14 @@ import { parseLenientJson } from './lenient-parsers.js'
  * enchantment that it doesn't know, and everything above the height that it knows.
  */
 const CONTENT = [
-  /^assets\/(?!minecraft\/)[^/]+\/(blockstates|items|models\/item)\/./,
+  /^assets\/(?!minecraft\/)[^/]+\/blockstates\/./,
   // Some keep their landscapes in a data pack inside the jar.
   /^(resourcepacks\/[^/]+\/)?data\/[^/]+\/(worldgen|dimension|dimension_type)\/./,
   /^data\/(?!minecraft\/)[^/]+\/(enchantment|banner_pattern|instrument|jukebox_song|painting_variant|trim_material|trim_pattern)\/./,
   // Both give players more places for items, which are empty after a game without them.
   /^data\/(trinkets\/slots|accessories\/slot)\/./,
 ]
+const ITEM = /^assets\/(?!minecraft\/)[^/]+\/(items|models\/item)\/./
 /** Mods that players needn't have to join a server keep their names with their data. */
 const NAMES = /^(?:assets|data)\/([^/]+)\/lang\/en_us\.json$/
 /** Creatures have no files of their own, only names. One of them can hold all things of a player who has died. */
@@ -27,13 +28,11 @@ const MAX_TEXT_BYTES = 4 * 1024 * 1024
 export function addsContent(archive: ZipArchive): boolean {
   const files = archive.fileNames()
   const description = contentOf(archive, DESCRIPTION)
-  // Servers do without such a mod, so it can't keep anything in a world.
+  if (description.includes(COMPONENTS)) return true
+  if (files.some(name => CONTENT.some(pattern => pattern.test(name)))) return true
+  // Servers do without such a mod, so its pictures and names are mostly for menus and hats.
   if (memberOf(parseLenientJson(description), 'environment') === 'client') return false
-  return (
-    files.some(name => CONTENT.some(pattern => pattern.test(name))) ||
-    description.includes(COMPONENTS) ||
-    files.some(name => namesContent(archive, name))
-  )
+  return files.some(name => ITEM.test(name) || namesContent(archive, name))
 }
 
 /** Only names of the mod's own things count, because many mods translate those of others. */
