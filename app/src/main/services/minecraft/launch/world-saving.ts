@@ -1,7 +1,8 @@
 /** Tells when a game that was asked to end has saved its world. Large ones take much longer than everything else. */
-import { readdir, stat } from 'node:fs/promises'
+import { open, readdir, readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { isHeld } from '../../../util/held.js'
 import { worldsIn } from '../../instance-removal.js'
 
 /** How often to look for changes. All times are counted in looks, because the computer may sleep in between. */
@@ -18,22 +19,40 @@ const CLOCKS_DIFFER_MS = 5 * 60_000
 
 /** Resolves once the worlds of a game that has started at this time haven't changed for a while. */
 export async function untilSaved(gameFolder: string, startedAt: number): Promise<void> {
-  const open = await openedSince(startedAt - CLOCKS_DIFFER_MS, gameFolder)
-  const enough = open.length > 0 ? LONGEST_PAUSE : 1
-  let before = await stateOf(open)
-  for (let look = 0, quiet = 0; look < LIMIT && quiet < enough; look += 1) {
+  const worlds = await openedSince(startedAt - CLOCKS_DIFFER_MS, gameFolder)
+  const enough = worlds.length > 0 ? LONGEST_PAUSE : 1
+  let before = await stateOf(worlds)
+  let quiet = 0
+  let since = Date.now()
+  for (let look = 0; look < LIMIT; look += 1) {
     await sleep(QUIET_MS, undefined, { ref: false })
-    const now = await stateOf(open)
-    quiet = now === before ? quiet + 1 : 0
+    const now = await stateOf(worlds)
+    quiet += 1
+    if (now === before) {
+      if (quiet < enough) continue
+      if (!(await hasSavedChunks(worlds, since))) return
+    }
     before = now
+    quiet = 0
+    since = Date.now()
   }
 }
 
 /** Mostly one, and the copies of it that the player has made meanwhile. Others aren't watched, because there may be hundreds. */
 async function openedSince(time: number, gameFolder: string): Promise<string[]> {
   const worlds = worldsIn(gameFolder)
-  const locks = await Promise.all(worlds.map(world => statusOf(join(world, 'session.lock'))))
-  return worlds.filter((_, index) => (locks[index]?.mtimeMs ?? 0) >= time)
+  const areOpen = await Promise.all(worlds.map(world => wasOpenedSince(time, world)))
+  return worlds.filter((_, index) => areOpen[index])
+}
+
+/**
+ * The game writes both files when it opens a world. On Windows, the time of the lock may stay that of an earlier game, but
+ * nobody else can read it as long as the world is open.
+ */
+async function wasOpenedSince(time: number, world: string): Promise<boolean> {
+  const lock = join(world, 'session.lock')
+  const written = await Promise.all([lock, join(world, 'level.dat')].map(statusOf))
+  return written.some(status => status && status.mtimeMs >= time) || readFile(lock).then(() => false, isHeld)
 }
 
 /** Differs after each change. Windows tells the new time of a file only once the game has closed it, but its size at once. */
@@ -43,6 +62,30 @@ async function stateOf(worlds: readonly string[]): Promise<string> {
   const latest = found.reduce((time, status) => Math.max(time, status?.mtimeMs ?? 0), 0)
   const bytes = found.reduce((sum, status) => sum + (status?.size ?? 0), 0)
   return `${latest} ${bytes}`
+}
+
+/**
+ * Chunks mostly find room in their region file, so its size stays the same. But after the places of its chunks, it has the
+ * times at which they were saved.
+ */
+async function hasSavedChunks(worlds: readonly string[], since: number): Promise<boolean> {
+  const files = (await Promise.all(worlds.map(filesIn))).flat()
+  // One after the other, because the game needs the disk.
+  for (const file of files.filter(file => /\.mc[ar]$/.test(file))) {
+    const seconds = await chunkTimes(file).catch(() => [])
+    if (seconds.some(second => second * 1000 >= since && second * 1000 <= Date.now())) return true
+  }
+  return false
+}
+
+async function chunkTimes(region: string): Promise<number[]> {
+  const file = await open(region)
+  try {
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(4096), 0, 4096, 4096)
+    return Array.from({ length: bytesRead / 4 }, (_, chunk) => buffer.readUInt32BE(chunk * 4))
+  } finally {
+    await file.close()
+  }
 }
 
 async function filesIn(world: string): Promise<string[]> {
