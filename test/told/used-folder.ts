@@ -204,7 +204,7 @@ export async function writeUsedFolder(
 
   mkdirSync(join(together, 'saves', 'Harbour'), { recursive: true })
   writeFileSync(join(together, 'saves', 'Harbour', 'level.dat'), 'a world')
-  noteMods(join(together, 'saves', 'Harbour'), { gameVersion: '26.2', mods: [LANTERNS] })
+  noteMods(join(together, 'saves', 'Harbour'), { gameVersion: '26.2', mods: [LANTERNS], savedAt: 0 })
 
   on('05-26')
   saved.init()

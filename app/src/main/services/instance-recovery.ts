@@ -262,9 +262,13 @@ export function wasOpenSince(time: number, world: string): boolean {
   const changed = changedAt(join(world, 'level.dat'))
   // To parse hundreds of worlds would take seconds. Other computers and some disks have another time or time zone.
   if (changed < time - DAY_MS) return false
-  // The game notes its own time. That of a copied file can be new.
-  const savedAt = dataOf(world)?.get('LastPlayed')
-  return (savedAt?.type === TAG.LONG ? Number(savedAt.value) : changed) >= Math.max(time, bornAt(world))
+  return savedAt(world) >= Math.max(time, bornAt(world))
+}
+
+/** When a game has saved this world last, as it has noted that itself: a copied file can be new. */
+export function savedAt(world: string): number {
+  const time = dataOf(world)?.get('LastPlayed')
+  return time?.type === TAG.LONG ? Number(time.value) : changedAt(join(world, 'level.dat'))
 }
 
 function levelOf(world: string): Buffer {

@@ -22,6 +22,7 @@ import * as instances from '#app/main/services/instances.js'
 import * as java from '#app/main/services/java/index.js'
 import * as jobs from '#app/main/services/jobs.js'
 import * as launch from '#app/main/services/minecraft/launch/launch.js'
+import { modsOf } from '#app/main/services/minecraft/launch/world-mods.js'
 import * as modBisect from '#app/main/services/mod-bisect.js'
 import * as mods from '#app/main/services/mods/index.js'
 import { paths } from '#app/main/services/paths.js'
@@ -262,7 +263,7 @@ describe('Play', () => {
     writeFileSync(join(folder, 'fabric-api-1.jar'), '')
     await assert.rejects(launch.launch({ instanceId: id }), {
       code: 'E_WORLDS',
-      message: /aren’t in .* Boats\..*“Old”/,
+      message: /“Old”.*Not here any more: Boats\./,
     })
     rmSync(folder, { recursive: true })
     fs.renameSync(`${folder} aside`, folder)
@@ -306,7 +307,7 @@ describe('Play', () => {
     rmSync(join(folder, 'trains.jar'))
     await play()
     writeFileSync(join(folder, 'trains.jar'), forged)
-    await assert.rejects(play(), { code: 'E_WORLDS' }, 'the worlds may need it since the last game')
+    await assert.rejects(play(), { code: 'E_WORLDS' }, 'they may still need it')
     rmSync(join(folder, 'trains.jar'))
     writeFileSync(join(folder, 'wurstclient.jar'), boats)
     await assert.rejects(launch.launch({ instanceId: id }), {
@@ -324,8 +325,6 @@ describe('Play', () => {
     await stop()
     fs.mkdirSync(join(instances.gamePath(id), 'saves', 'Forged'))
     writeFileSync(join(instances.gamePath(id), 'saves', 'Forged', 'level.dat'), '')
-    await launch.launch({ instanceId: id })
-    await stop()
     writeFileSync(join(folder, 'boats.jar'), boats)
     await assert.rejects(launch.launch({ instanceId: id }), {
       code: 'E_WORLDS',
@@ -357,17 +356,17 @@ describe('Play', () => {
     await play({}, 'Home')
     // As after a search for a broken mod, or an advice about a crash.
     await mods.setEnabled(id, 'boats.jar', false)
-    await assert.rejects(play(), { code: 'E_WORLDS', message: /now they’re off: Boats\..*“Home”/ })
+    await assert.rejects(play(), { code: 'E_WORLDS', message: /“Home”.*are off: Boats\./ })
     await play({ risksWorlds: true }, 'Made without boats')
     await play()
     await mods.setEnabled(id, 'carts.jar', false)
-    await assert.rejects(play(), { code: 'E_WORLDS', message: /Carts.*“Home”, “Made without boats”/ })
+    await assert.rejects(play(), { code: 'E_WORLDS', message: /“Home”, “Made without boats”.*Carts/ })
     await mods.setEnabled(id, 'carts.jar', true)
     for (const name of ['map.jar', 'lamp.jar']) writeFileSync(join(game, 'mods', name), jar({}))
-    const noted = () =>
-      [join(paths.instance(id), 'last-game.json'), join(home, 'needed-mods.json')].map(path =>
-        readFileSync(path, 'utf8'),
-      )
+    const noted = () => [
+      readFileSync(join(paths.instance(id), 'last-game.json'), 'utf8'),
+      modsOf(home)?.mods.map(({ name }) => name),
+    ]
     const before = noted()
     await modBisect.start(id)
     await play({ searchRound: true }, 'Home')
@@ -375,7 +374,7 @@ describe('Play', () => {
     assert.deepEqual(noted(), before, 'a round of a search is no game with all mods')
     await play()
     fs.cpSync(home, join(game, 'saves', 'From a friend'), { recursive: true })
-    await assert.rejects(play(), { code: 'E_WORLDS', message: /Boats.*“From a friend”/ })
+    await assert.rejects(play(), { code: 'E_WORLDS', message: /“From a friend”.*Boats/ })
     rmSync(join(game, 'saves', 'From a friend'), { recursive: true })
     await mods.setEnabled(id, 'boats.jar', true)
     await play()
@@ -384,13 +383,13 @@ describe('Play', () => {
     writeFileSync(friends, boatsOf('1'))
     await mods.install(id, [friends])
     await mods.setEnabled(id, 'boats.jar', false)
-    await assert.rejects(play(), { code: 'E_WORLDS', message: /now they’re off: Boats 2\./ })
+    await assert.rejects(play(), { code: 'E_WORLDS', message: /are off: Boats 2\./ })
     await mods.remove(id, 'boats.jar.disabled')
-    await assert.rejects(play(), { code: 'E_WORLDS', message: /removed these mods: Boats 2\./ })
+    await assert.rejects(play(), { code: 'E_WORLDS', message: /removed these: Boats 2\./ })
     await play({ risksWorlds: true }, 'Home')
     // As for an update.
     await mods.remove(id, 'boats-1.jar')
-    await assert.rejects(play(), { code: 'E_WORLDS', message: /removed these mods: Boats\./ })
+    await assert.rejects(play(), { code: 'E_WORLDS', message: /removed these: Boats\./ })
     await play({ risksWorlds: true })
     const nextYear = Date.now() + 366 * 24 * 3_600_000
     t.mock.method(Date, 'now', () => nextYear)

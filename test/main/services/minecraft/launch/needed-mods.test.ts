@@ -12,6 +12,7 @@ import {
   contentOf,
   missingIn,
   modsInGame,
+  noteBroughtWorlds,
   noteOpenWorlds,
 } from '#app/main/services/minecraft/launch/needed-mods.js'
 import { refuseMissingMods } from '#app/main/services/minecraft/launch/refusals.js'
@@ -60,12 +61,14 @@ function save(id: string, world: string): void {
 }
 
 /** A game that opens these worlds, or makes them. */
-async function play(id: string, opened: readonly string[], inGame = () => {}): Promise<void> {
+async function play(id: string, opened: readonly string[], meanwhile = () => {}): Promise<void> {
   const folder = instances.gamePath(id)
   const worlds = worldsIn(folder).map(world => basename(world))
-  const game = { folder, startedAt: Date.now(), mods: contentOf(await modsInGame(id)), worlds }
-  inGame()
+  const inGame = await modsInGame(id)
+  const game = { folder, startedAt: Date.now(), mods: contentOf(inGame), worlds }
+  meanwhile()
   for (const world of opened) save(id, world)
+  await noteBroughtWorlds(id, inGame)
   noteOpenWorlds(game)
 }
 
@@ -121,6 +124,24 @@ test('the mods of a world are known wherever the player brings it', async () => 
   }
   writeFileSync(list, known.replace('"name": "boats"', `"name": "boats${' now'.repeat(20_000)}"`))
   assert.equal((await missing(next.id)).join().length, 60 + ': gone'.length)
+})
+
+test('worlds that come from other launchers need the mods that come with them, and those of the launcher that had them last', async () => {
+  const { id, dir } = emptyInstance()
+  bring(id, 'Old')
+  add(dir, 'boats')
+  await play(id, ['Home'])
+  add(dir, 'trains')
+  await play(id, [])
+  for (const mod of ['boats', 'trains']) rmSync(join(dir, `${mod}-1.jar`))
+  await play(id, ['Home'])
+  assert.deepEqual(await missing(id), ['boats: gone'], 'nobody has opened the old world yet')
+  rmSync(pathOf(id, 'Old'), { recursive: true })
+  assert.deepEqual(await missing(id), [])
+  // A friend has built on with another launcher, which leaves the list as it is.
+  await sleep(20)
+  bring(id, 'Home', level(Date.now(), 'carts'))
+  assert.deepEqual(await missing(id), ['carts: strange'])
 })
 
 test('a mod is there if the game has it in any form that knows what the world has', async () => {
@@ -213,7 +234,7 @@ test('a world from another launcher opens without the mods that it names only if
   const { id, dir } = emptyInstance()
   const ask = () => refuseMissingMods(id, {})
   bring(id, 'Harbour', level(0))
-  const question = { code: 'E_WORLDS', message: /such as better_boats\..*“Harbour”/ }
+  const question = { code: 'E_WORLDS', message: /“Harbour”.*such as better_boats\./ }
   await assert.rejects(ask, question)
   add(dir, 'carts')
   await play(id, [])
@@ -223,7 +244,7 @@ test('a world from another launcher opens without the mods that it names only if
   writeFileSync(join(dir, 'ships.jar'), fabricMod('ships', { jars }, inner))
   await ask()
   bring(id, 'Station', level(0, 'trains'))
-  await assert.rejects(ask, { code: 'E_WORLDS', message: /such as trains\..*“Station”/ })
+  await assert.rejects(ask, { code: 'E_WORLDS', message: /“Station”.*such as trains\./ })
   rmSync(pathOf(id, 'Station'), { recursive: true })
   rmSync(join(dir, 'ships.jar'))
   writeFileSync(join(dir, 'boats.jar'), fabricMod('better-boats'))

@@ -12,7 +12,7 @@ import * as instances from '../../instances.js'
 import * as mods from '../../mods/index.js'
 import * as fabric from '../install/fabric.js'
 import type { NotedGame } from './launch-notes.js'
-import { missingOf, modsInGame, noteOpenWorlds, strangeMods } from './needed-mods.js'
+import { missingIn, modsInGame, noteOpenWorlds, strangeMods } from './needed-mods.js'
 import { someOf } from './refusals.js'
 import { modsOf } from './world-mods.js'
 
@@ -57,14 +57,14 @@ export async function watchArrivals(game: WatchedGame): Promise<void> {
       mods.tell({ type: 'tooNew', instanceId, world: name })
       return
     }
-    const needed = modsOf(world)
-    const isOwn = !needed && wasOpenSince(startedAt, world)
-    const missing = needed ? await missingOf(needed, inGame) : isOwn ? [] : await strangeMods(world, inGame)
+    const isNoted = modsOf(world) !== undefined
+    const isOwn = !isNoted && wasOpenSince(startedAt, world)
+    const missing = isOwn ? [] : await (isNoted ? missingIn : strangeMods)(world, inGame)
     if (missing.length > 0) {
       log.info(`A world has arrived without mods that it needs: ${missing.length}`)
       const names = new Set(missing.map(mod => mod.name))
       mods.tell({ type: 'needed', instanceId, world: name, missing: someOf([...names]) })
-    } else if (!needed) {
+    } else if (!isNoted) {
       // The game's own new worlds have no list, and that of a large one may still be on its way.
       known.delete(mark)
     }

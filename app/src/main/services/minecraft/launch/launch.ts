@@ -39,7 +39,7 @@ import {
 import { accountFor, buildLaunchSpec, wantsDemo } from './launch-description.js'
 import { emitLaunchEvent } from './launch-events.js'
 import { notedCrash } from './launch-notes.js'
-import { contentOf, modsInGame } from './needed-mods.js'
+import { contentOf, modsInGame, noteBroughtWorlds } from './needed-mods.js'
 import {
   NEEDS_MODS,
   refuseEmptyFolder,
@@ -247,6 +247,9 @@ async function start(spec: LaunchSpec, request: LaunchRequest, loader: LoaderRes
     () => {
       // A round of a search has only some of the mods, and other questions.
       if (isRound) return
+      noteBroughtWorlds(instanceId, inGame).catch(error =>
+        log.warn(`Not all worlds know their mods: ${messageOf(error)}`),
+      )
       const { useInstanceGameDir, gameDir } = settings.all().minecraft
       noteLastGame({
         instance,

@@ -4,9 +4,10 @@
  * game would open these worlds all the same, and they would lose what the mods have added.
  */
 import { basename } from 'node:path'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ListedMod, ModLoaderId } from '../../../../shared/records/mods.js'
 import { listOf, textOf } from '../../../util/json.js'
-import { isForged, modsNamedBy, wasOpenSince } from '../../instance-recovery.js'
+import { isForged, modsNamedBy, savedAt, wasOpenSince } from '../../instance-recovery.js'
 import { worldsIn } from '../../instance-removal.js'
 import * as instances from '../../instances.js'
 import * as mods from '../../mods/index.js'
@@ -14,7 +15,14 @@ import type { PassedOver } from '../../mods/passed-over.js'
 import { compareVersions } from '../../mods/version-ranges.js'
 import * as fabric from '../install/fabric.js'
 import type { NotedGame } from './launch-notes.js'
-import { modsOf, type NeededMod, noteMods, readWorldMods, type WorldMods } from './world-mods.js'
+import {
+  modsOf,
+  type NeededMod,
+  noteMods,
+  readWorldMods,
+  type WorldMods,
+  wasElsewhere,
+} from './world-mods.js'
 
 export interface GameMods {
   gameVersion: string
@@ -87,12 +95,16 @@ export function contentOf({ gameVersion, loaded }: GameMods): WorldMods {
 
 /** The mods that this world would miss in this game. */
 export async function missingIn(world: string, game: GameMods): Promise<MissingMod[]> {
-  const known = modsOf(world)
-  return known ? missingOf(known, game) : [...neverLoaded(game), ...(await strangeMods(world, game))]
+  const noted = modsOf(world) ?? { ...contentOf(game), savedAt: 0 }
+  const missing = await missingOf(noted, game)
+  const ignored = noted.savedAt === 0 ? neverLoaded(game) : []
+  const ids = noted.mods.map(({ id }) => plain(id))
+  const strange = wasElsewhere(world, noted) ? await strangeMods(world, game) : []
+  return [...missing, ...ignored, ...strange.filter(({ name }) => !ids.includes(plain(name)))]
 }
 
 /** The mods of this list that the game doesn't have, or only in an older version, which doesn't know everything. */
-export async function missingOf({ gameVersion, mods }: WorldMods, game: GameMods): Promise<MissingMod[]> {
+async function missingOf({ gameVersion, mods }: WorldMods, game: GameMods): Promise<MissingMod[]> {
   // Releases for other versions of the game are often numbered anew.
   const isComparable = gameVersion === game.gameVersion
   const missing = mods.flatMap(mod => {
@@ -144,10 +156,26 @@ function neverLoaded(game: GameMods): MissingMod[] {
 export async function strangeMods(world: string, game: GameMods): Promise<MissingMod[]> {
   const named = new Set(isForged(world) ? [] : modsNamedBy(world))
   if (named.size === 0) return []
-  const plain = (id: string) => id.toLowerCase().replaceAll(/[_-]/g, '')
   const ids = game.loaded.flatMap(({ modId, provides = [] }) => [modId ?? '', ...provides])
   const present = new Set([...ids, ...(await game.idsInside())].map(plain))
   return [...named].filter(name => !present.has(plain(name))).map(name => ({ name, lack: 'strange' }))
+}
+
+function plain(id: string): string {
+  return id.toLowerCase().replaceAll(/[_-]/g, '')
+}
+
+/**
+ * Call it when a game starts. Worlds without a list get one, because some of their mods may be gone before the player
+ * opens them here for the first time.
+ */
+export async function noteBroughtWorlds(instanceId: string, inGame: GameMods): Promise<void> {
+  const brought = { ...contentOf(inGame), savedAt: 0 }
+  for (const world of worldsIn(instances.gamePath(instanceId))) {
+    if (!modsOf(world)) noteMods(world, brought)
+    // There can be hundreds.
+    await nextTurn()
+  }
 }
 
 /**
@@ -158,11 +186,12 @@ export function noteOpenWorlds(game: Pick<NotedGame, 'folder' | 'startedAt' | 'm
   const { folder, startedAt } = game
   const played = readWorldMods(game.mods)
   const known = listOf(game.worlds, textOf) ?? []
-  if (folder === undefined || !played) return
-  for (const world of worldsIn(folder)) {
+  for (const world of folder === undefined ? [] : worldsIn(folder)) {
     if (!wasOpenSince(startedAt, world)) continue
-    const before = known.includes(basename(world)) ? [] : (modsOf(world)?.mods ?? [])
-    const others = before.filter(({ id }) => !played.mods.some(mod => mod.id === id))
-    noteMods(world, { ...played, mods: [...played.mods, ...others] })
+    const noted = modsOf(world)
+    const before = played && known.includes(basename(world)) ? [] : (noted?.mods ?? [])
+    const others = before.filter(({ id }) => !played?.mods.some(mod => mod.id === id))
+    const next = played ? { ...played, mods: [...played.mods, ...others] } : noted
+    if (next) noteMods(world, { ...next, savedAt: savedAt(world) })
   }
 }

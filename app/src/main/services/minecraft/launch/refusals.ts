@@ -30,18 +30,17 @@ const LEFT_BY_GAMES = ['logs', 'options.txt']
 /** Why mods aren't in the game, and what the player can do. */
 const LACKS: Record<Lack, (names: string, instanceId: string, inGame: GameMods) => string> = {
   gone: (names, instanceId) =>
-    `Mods that your worlds were played with aren’t in ${instances.modsPath(instanceId)}: ${names}. Install them first. If they’re on another drive, connect it. A virus scanner may also have removed them.`,
-  removed: names => `You’ve removed these mods: ${names}.`,
+    `Not here any more: ${names}. Install them first, or connect their drive. A virus scanner may also have removed them from ${instances.modsPath(instanceId)}.`,
+  removed: names => `You’ve removed these: ${names}.`,
   strange: names =>
-    `Another launcher has played your worlds with mods that you don’t have here, such as ${names}. Install these mods first.`,
-  off: names =>
-    `Your worlds were played with these mods, and now they’re off: ${names}. Switch them on again.`,
+    `Another launcher has played there with mods that you don’t have, such as ${names}. Install them first.`,
+  off: names => `These are off: ${names}. Switch them on first.`,
   outdated: (names, _, { passedOver }) =>
-    `These mods are too new for others, so the game takes the older versions that you have, too: ${names}. Switch off ${someOf([...new Set([...passedOver.values()].flat())])} if you need the newer versions.`,
+    `These are too new for other mods, so the game takes the older versions that you have, too: ${names}. Switch off ${someOf([...new Set([...passedOver.values()].flat())])} first.`,
   banned: names =>
-    `The launcher keeps these mods off, because they aren’t allowed on the servers: ${names}. Remove them if none of your worlds needs them.`,
+    `The launcher keeps these off, because they aren’t allowed on the servers: ${names}. Remove them if none of your worlds needs them.`,
   ignored: names =>
-    `These mods aren’t made for Fabric, so they won’t be in the game: ${names}. Switch them off if none of your worlds needs them.`,
+    `These aren’t made for Fabric: ${names}. Switch them off if none of your worlds needs them.`,
 }
 
 /** When the search began that the last question was about. */
@@ -204,7 +203,7 @@ async function modRisks(
     })
     const atStake = [...new Set(lost.map(({ world }) => world))]
     return {
-      reason: `${reasons.join(' ')} If you open ${worldNames(atStake)} without them, everything that they have added there is lost.`,
+      reason: `If you open ${worldNames(atStake)} now, everything that some mods have added there is lost. ${reasons.join(' ')}`,
       stake: stakeOf(kind, [...new Set(lost.map(({ name }) => name))], atStake),
     }
   })

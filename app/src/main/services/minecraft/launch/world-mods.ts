@@ -8,14 +8,21 @@ import { isDeepStrictEqual } from 'node:util'
 import { withoutTurns } from '../../../../shared/reading-direction.js'
 import { messageOf } from '../../../util/errors.js'
 import { writeWholeSync } from '../../../util/files.js'
-import { fieldsOf, listOf, memberOf, parseJson, textOf } from '../../../util/json.js'
+import { fieldsOf, listOf, memberOf, numberOf, parseJson, textOf } from '../../../util/json.js'
 import { logger } from '../../../util/logger.js'
+import { changedAt, savedAt } from '../../instance-recovery.js'
 
-/** Those that add something to worlds, of the game in which a world was open last. */
+/** Those that add something to worlds, of one game. */
 export interface WorldMods {
   /** Empty if nobody knows. */
   gameVersion: string
   mods: NeededMod[]
+}
+
+/** Those of the last game in which a world was open here. */
+export interface NotedMods extends WorldMods {
+  /** When it had saved the world. 0 if there was none yet, so that these only came with the world. */
+  savedAt: number
 }
 
 export interface NeededMod {
@@ -36,12 +43,14 @@ const TEXT_LENGTH = 60
 const log = logger.scope('launch')
 
 /** Undefined if nobody has noted anything. */
-export function modsOf(world: string): WorldMods | undefined {
+export function modsOf(world: string): NotedMods | undefined {
   const file = join(world, FILE)
   try {
     const status = statSync(file)
     if (!status.isFile() || status.size > MAX_BYTES) return undefined
-    return readWorldMods(parseJson(readFileSync(file)))
+    const note = parseJson(readFileSync(file))
+    const mods = readWorldMods(note)
+    return mods && { ...mods, savedAt: numberOf(memberOf(note, 'savedAt')) ?? 0 }
   } catch {
     return undefined
   }
@@ -68,7 +77,14 @@ function shortened(text: string): string {
   return withoutTurns(text).slice(0, TEXT_LENGTH)
 }
 
-export function noteMods(world: string, mods: WorldMods): void {
+/** Whether another launcher or computer may have had the world since its mods were noted. */
+export function wasElsewhere(world: string, noted: NotedMods): boolean {
+  // To read hundreds of worlds would take seconds.
+  const isOlder = changedAt(join(world, 'level.dat')) <= changedAt(join(world, FILE))
+  return noted.savedAt === 0 || !(isOlder || savedAt(world) === noted.savedAt)
+}
+
+export function noteMods(world: string, mods: NotedMods): void {
   if (isDeepStrictEqual(modsOf(world), mods)) return
   try {
     writeWholeSync(join(world, FILE), JSON.stringify(mods, null, 2))
