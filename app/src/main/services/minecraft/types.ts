@@ -14,7 +14,7 @@ import type {
   LatestVersions,
   ManifestEntry,
 } from '../../../shared/records/versions.js'
-import type { WorldMods } from './launch/world-mods.js'
+import type { GameWorlds } from './launch/launch-notes.js'
 
 export interface VersionManifest {
   latest: LatestVersions
@@ -290,6 +290,5 @@ export interface LaunchSpec {
   /** The demo was requested, but the player is signed in. */
   demoIgnored: boolean
   featuredServer: ServersDatResult
-  /** What worlds that this game opens will need. Undefined if they go on needing the same. */
-  worldMods?: WorldMods | undefined
+  worlds?: GameWorlds
 }

@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict'
-import { cpSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { cpSync, mkdirSync, readFileSync, renameSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { gzipSync } from 'node:zlib'
 import * as accounts from '#app/main/services/accounts/index.js'
+import { savedAt } from '#app/main/services/instance-recovery.js'
 import { worldsIn } from '#app/main/services/instance-removal.js'
 import * as instances from '#app/main/services/instances.js'
 import { watchArrivals } from '#app/main/services/minecraft/launch/arriving-worlds.js'
@@ -54,22 +55,29 @@ function bring(id: string, world: string, saved = level(0, 'minecraft')): string
   return pathOf(id, world)
 }
 
-/** As the running game does. */
+/** As the running game does, some time after it has made the folder. */
 function save(id: string, world: string): void {
   mkdirSync(pathOf(id, world), { recursive: true })
-  bring(id, world, level(Date.now(), 'minecraft'))
+  bring(id, world, level(Date.now() + 10, 'minecraft'))
 }
 
 /** A game that opens these worlds, or makes them. */
-async function play(id: string, opened: readonly string[], meanwhile = () => {}): Promise<void> {
+async function play(
+  id: string,
+  opened: readonly string[],
+  meanwhile = () => {},
+  isRound = false,
+): Promise<void> {
   const folder = instances.gamePath(id)
-  const worlds = worldsIn(folder).map(world => basename(world))
+  const savedBefore = Object.fromEntries(worldsIn(folder).map(world => [basename(world), savedAt(world)]))
   const inGame = await modsInGame(id)
-  const game = { folder, startedAt: Date.now(), mods: contentOf(inGame), worlds }
+  const startedAt = Date.now()
   meanwhile()
+  if (!isRound) await noteBroughtWorlds(id, inGame)
+  // The clock of some disks is a little behind.
+  await sleep(20)
   for (const world of opened) save(id, world)
-  await noteBroughtWorlds(id, inGame)
-  noteOpenWorlds(game)
+  noteOpenWorlds({ folder, startedAt, mods: contentOf(inGame), savedBefore, isRound })
 }
 
 /** What the player's worlds would miss in the next game. */
@@ -124,6 +132,25 @@ test('the mods of a world are known wherever the player brings it', async () => 
   }
   writeFileSync(list, known.replace('"name": "boats"', `"name": "boats${' now'.repeat(20_000)}"`))
   assert.equal((await missing(next.id)).join().length, 60 + ': gone'.length)
+})
+
+test('a search for a broken mod and a wrong clock change nothing about what worlds need', async () => {
+  const { id, dir } = emptyInstance()
+  add(dir, 'boats')
+  await play(id, ['Home'])
+  const nextYear = Date.now() + 366 * 24 * 3_600_000
+  bring(id, 'Home', level(nextYear, 'minecraft'))
+  const later = new Date(nextYear)
+  utimesSync(join(pathOf(id, 'Home'), 'level.dat'), later, later)
+  rmSync(join(dir, 'boats-1.jar'))
+  await play(id, [])
+  assert.deepEqual(await missing(id), ['boats: gone'])
+  add(dir, 'trains')
+  await play(id, ['Home', 'Round 1'], () => {}, true)
+  rmSync(join(dir, 'trains-1.jar'))
+  assert.deepEqual(await missing(id), ['boats: gone', 'trains: gone'])
+  rmSync(pathOf(id, 'Round 1'), { recursive: true })
+  assert.deepEqual(await missing(id), ['boats: gone'])
 })
 
 test('worlds that come from other launchers need the mods that come with them, and those of the launcher that had them last', async () => {

@@ -11,15 +11,13 @@ import { worldsIn } from '../../instance-removal.js'
 import * as instances from '../../instances.js'
 import * as mods from '../../mods/index.js'
 import * as fabric from '../install/fabric.js'
-import type { NotedGame } from './launch-notes.js'
+import type { GameWorlds, NotedGame } from './launch-notes.js'
 import { missingIn, modsInGame, noteOpenWorlds, strangeMods } from './needed-mods.js'
 import { someOf } from './refusals.js'
 import { modsOf } from './world-mods.js'
 
-type WatchedGame = { ended: Promise<unknown> } & Pick<
-  NotedGame,
-  'instanceId' | 'startedAt' | 'folder' | 'releaseTime' | 'mods' | 'worlds'
->
+type WatchedGame = { ended: Promise<unknown> } & GameWorlds &
+  Pick<NotedGame, 'instanceId' | 'startedAt' | 'folder' | 'releaseTime'>
 
 const LOOK_MS = 2000
 

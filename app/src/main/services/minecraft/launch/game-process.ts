@@ -15,7 +15,7 @@ import type { GameLog, GameStart, KillResult, RunningGameStatus } from '../../..
 import type { PlaySession, SessionEndReason } from '../../../../shared/records/stats.js'
 import { versionName } from '../../../../shared/version-name.js'
 import { codeOf, messageOf } from '../../../util/errors.js'
-import { diskTrouble, listFolder, makeFolder } from '../../../util/files.js'
+import { diskTrouble, makeFolder } from '../../../util/files.js'
 import { logger } from '../../../util/logger.js'
 import * as serverMods from '../../brand-mods/index.js'
 import { endedAtError, showsCrash } from '../../crash-analyzer/index.js'
@@ -107,7 +107,7 @@ let suspected: NotedGame | undefined
  */
 export async function startGame(spec: LaunchSpec, check = () => {}, onStart = () => {}): Promise<GameStart> {
   await lastGameEnded()
-  const { instanceId, versionId, gameDirectory, account, instance, version, worldMods: mods } = spec
+  const { instanceId, versionId, gameDirectory, account, instance, version, worlds } = spec
   const captureFile = await prepareCaptureFile(gameDirectory)
   const env = await environmentFor(instanceId)
   const program = spec.javaResolution.java?.path ?? ''
@@ -135,8 +135,7 @@ export async function startGame(spec: LaunchSpec, check = () => {}, onStart = ()
   const { pid = 0 } = child
   const start: GameStart = { pid, instanceId, versionId, captureFile }
   const releaseTime = version.gameReleaseTime ?? ''
-  const worlds = listFolder(join(gameDirectory, 'saves'))
-  const noted = { ...start, startedAt: Date.now(), folder: gameDirectory, releaseTime, mods, worlds }
+  const noted = { ...start, ...worlds, startedAt: Date.now(), folder: gameDirectory, releaseTime }
   const trouble = noteGame(noted)
   if (trouble) {
     // If this launcher were killed, the next one would start a second game in the same worlds. Nothing is open yet.
@@ -281,7 +280,7 @@ function endLater(): void {
   const program = fileURLToPath(new URL('end-left-game.js', import.meta.url))
   const options = { detached: true, stdio: 'ignore', windowsHide: true } as const
   // The system takes no arguments of any length.
-  const game = JSON.stringify({ ...notedGame(), mods: undefined, worlds: undefined })
+  const game = JSON.stringify({ ...notedGame(), mods: undefined, savedBefore: undefined })
   spawn(process.execPath, [program, game], options)
     .on('error', error => log.warn(`If the game hangs, nobody ends it: ${messageOf(error)}`))
     .unref()

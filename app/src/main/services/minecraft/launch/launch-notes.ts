@@ -18,17 +18,23 @@ import { logger } from '../../../util/logger.js'
 import { isPlainObject } from '../../../util/objects.js'
 import { paths } from '../../paths.js'
 
-export interface NotedGame extends GameStart {
+/** What is needed to tell later which worlds a game has opened, and with which mods. */
+export interface GameWorlds {
+  /** What these worlds will need, for `readWorldMods`. */
+  mods?: unknown
+  /** It's a round of a search for a broken mod, so worlds go on needing what they had. */
+  isRound?: boolean
+  /** When those were saved last that were there at its start, by name. */
+  savedBefore?: unknown
+}
+
+export interface NotedGame extends GameStart, GameWorlds {
   /** Milliseconds since the epoch. */
   startedAt: number
   /** Where it writes its logs. The instance may have another folder by now. */
   folder?: string
   /** When its version was released. */
   releaseTime?: string
-  /** What worlds that it opens will need, for `readWorldMods`. Undefined if they go on needing the same. */
-  mods?: unknown
-  /** The names of those that were there when it started. */
-  worlds?: unknown
   /** See `identityOf`. */
   mark?: string
 }

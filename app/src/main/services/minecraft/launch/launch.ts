@@ -1,6 +1,7 @@
 /** Starts the game: everything between a click on Play and the running process. */
 
 import { existsSync } from 'node:fs'
+import { basename } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { application } from '../../../../platform/index.js'
 import { FAILURES } from '../../../../shared/failures.js'
@@ -14,7 +15,8 @@ import { CancelledError } from '../../../util/http/index.js'
 import { logger } from '../../../util/logger.js'
 import * as accounts from '../../accounts/index.js'
 import * as serverMods from '../../brand-mods/index.js'
-import { noteLastGame } from '../../instance-recovery.js'
+import { noteLastGame, savedAt } from '../../instance-recovery.js'
+import { worldsIn } from '../../instance-removal.js'
 import * as instances from '../../instances.js'
 import * as java from '../../java/index.js'
 import * as logs from '../../logs/index.js'
@@ -234,12 +236,15 @@ async function start(spec: LaunchSpec, request: LaunchRequest, loader: LoaderRes
   if (!(await instances.areSaved())) throw new Error(UNSAVED)
   const inGame = await modsInGame(instanceId)
   const risks = await refuseRisks(spec, inGame, request, loader && !loader.ok ? loader.reason : null)
-  const { gameVersion, mods } = contentOf(inGame)
-  const worldMods = { gameVersion, mods: spec.versionId === instance.loader?.profile ? mods : [] }
+  const content = contentOf(inGame)
+  const mods = spec.versionId === instance.loader?.profile ? content : { ...content, mods: [] }
+  const savedBefore = Object.fromEntries(
+    worldsIn(spec.gameDirectory).map(world => [basename(world), savedAt(world)]),
+  )
   const isRound = modBisect.searchAround(instanceId) !== null
   emitLaunchEvent({ type: 'status', state: 'starting', instanceId, at: Date.now() })
   const game = await startGame(
-    { ...spec, worldMods: isRound ? undefined : worldMods },
+    { ...spec, worlds: { mods, isRound, savedBefore } },
     () => {
       check()
       starting = undefined

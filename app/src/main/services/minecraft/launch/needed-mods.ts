@@ -6,7 +6,7 @@
 import { basename } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ListedMod, ModLoaderId } from '../../../../shared/records/mods.js'
-import { listOf, textOf } from '../../../util/json.js'
+import { memberOf, numberOf } from '../../../util/json.js'
 import { isForged, modsNamedBy, savedAt, wasOpenSince } from '../../instance-recovery.js'
 import { worldsIn } from '../../instance-removal.js'
 import * as instances from '../../instances.js'
@@ -14,8 +14,9 @@ import * as mods from '../../mods/index.js'
 import type { PassedOver } from '../../mods/passed-over.js'
 import { compareVersions } from '../../mods/version-ranges.js'
 import * as fabric from '../install/fabric.js'
-import type { NotedGame } from './launch-notes.js'
+import type { GameWorlds, NotedGame } from './launch-notes.js'
 import {
+  hasNews,
   modsOf,
   type NeededMod,
   noteMods,
@@ -182,16 +183,18 @@ export async function noteBroughtWorlds(instanceId: string, inGame: GameMods): P
  * The worlds that this game has opened so far need its mods from now on, and no others: it has only opened them without
  * those because the player wanted that. Nobody has asked about worlds that have arrived since it started.
  */
-export function noteOpenWorlds(game: Pick<NotedGame, 'folder' | 'startedAt' | 'mods' | 'worlds'>): void {
-  const { folder, startedAt } = game
+export function noteOpenWorlds(game: GameWorlds & Pick<NotedGame, 'folder' | 'startedAt'>): void {
+  const { folder, startedAt, isRound } = game
   const played = readWorldMods(game.mods)
-  const known = listOf(game.worlds, textOf) ?? []
-  for (const world of folder === undefined ? [] : worldsIn(folder)) {
-    if (!wasOpenSince(startedAt, world)) continue
+  if (folder === undefined || !played) return
+  for (const world of worldsIn(folder).filter(hasNews)) {
+    const before = numberOf(memberOf(game.savedBefore, basename(world)))
+    const isOpened = before === undefined ? wasOpenSince(startedAt, world) : savedAt(world) !== before
+    if (!isOpened) continue
     const noted = modsOf(world)
-    const before = played && known.includes(basename(world)) ? [] : (noted?.mods ?? [])
-    const others = before.filter(({ id }) => !played?.mods.some(mod => mod.id === id))
-    const next = played ? { ...played, mods: [...played.mods, ...others] } : noted
-    if (next) noteMods(world, { ...next, savedAt: savedAt(world) })
+    const needed = before === undefined || isRound ? (noted?.mods ?? []) : []
+    const others = needed.filter(({ id }) => !played.mods.some(mod => mod.id === id))
+    const next = isRound && noted ? noted : { ...played, mods: [...played.mods, ...others] }
+    noteMods(world, { ...next, savedAt: savedAt(world) })
   }
 }
