@@ -79,9 +79,12 @@ function shortened(text: string): string {
 
 /** Whether another launcher or computer may have had the world since its mods were noted. */
 export function wasElsewhere(world: string, noted: NotedMods): boolean {
-  // To read hundreds of worlds would take seconds.
-  const isOlder = changedAt(join(world, 'level.dat')) <= changedAt(join(world, FILE))
-  return noted.savedAt === 0 || !(isOlder || savedAt(world) === noted.savedAt)
+  return noted.savedAt === 0 || (hasNews(world) && savedAt(world) !== noted.savedAt)
+}
+
+/** Whether the world may have been saved since its mods were noted. To read hundreds of worlds would take seconds. */
+export function hasNews(world: string): boolean {
+  return changedAt(join(world, 'level.dat')) > changedAt(join(world, FILE))
 }
 
 export function noteMods(world: string, mods: NotedMods): void {
