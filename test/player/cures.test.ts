@@ -83,7 +83,12 @@ test('a missing mod is found and installed from the message about the crash', as
 test('a mod for an earlier game version is replaced by the release that fits', async () => {
   const offer = (version: string) =>
     playCatalogue(world, [
-      { id: 'CCCC', title: 'Candles', game: version, jar: fabricMod('Candles', version) },
+      {
+        id: 'CCCC',
+        title: 'Candles',
+        game: version,
+        jar: fabricMod('Candles', version, { minecraft: version }),
+      },
     ])
   offer('26.1')
   await launcher.ask('instances:update', 'pelto-smp', { version: '26.1', loader: null })
@@ -95,7 +100,6 @@ test('a mod for an earlier game version is replaced by the release that fits', a
   )
   await launcher.clickButton('Find: Install the right release of the mod')
   await launcher.clickButton('Install Candles')
-  await launcher.clickButton('Switch off Candles 26.1')
   await until(() => has('candles-2.0+mc26.1.jar.disabled'))
   await launcher.clickButton('Done')
   await play()
