@@ -12,6 +12,8 @@ export const FAILURES = {
   search: 'E_SEARCH',
   /** This version of the game damages worlds that are there. */
   worlds: 'E_WORLDS',
+  /** The game would run in a folder without the player's worlds. */
+  away: 'E_AWAY',
 } as const
 
 export type FailureCode = (typeof FAILURES)[keyof typeof FAILURES]

@@ -58,7 +58,8 @@ export function noteLastGame({ gameFolder, ...game }: LastGame): void {
   try {
     const others = foldersOf(game.instance.id).filter(folder => !isFolder(folder, gameFolder))
     const folders = [gameFolder, ...others].slice(0, FOLDERS_KEPT)
-    writeWholeSync(path, JSON.stringify({ ...game, folders }, null, 2))
+    const savesBorn = worldsIn(gameFolder).length > 0 ? bornAt(join(gameFolder, 'saves')) : undefined
+    writeWholeSync(path, JSON.stringify({ ...game, folders, savesBorn }, null, 2))
     // The clock may have been set back since the game before. The newest note still has to be that of the last one.
     const at = new Date(before + TIME_STEP_MS)
     if (changedAt(path) <= before) utimesSync(path, at, at)
@@ -70,6 +71,18 @@ export function noteLastGame({ gameFolder, ...game }: LastGame): void {
 /** Whether one of these instances was played in this folder. */
 export function wasPlayedIn(gameFolder: string, ids: readonly string[]): boolean {
   return ids.flatMap(foldersOf).some(folder => isFolder(folder, gameFolder))
+}
+
+/**
+ * In which game folder the worlds of this instance were, if its next game would show none of them. Players who have deleted
+ * them all still have the same `saves`.
+ */
+export function missedWorlds(id: string, gameFolder: string): string | undefined {
+  const [last] = foldersOf(id)
+  if (last === undefined || worldsIn(gameFolder).length > 0) return undefined
+  if (!isFolder(last, gameFolder)) return worldsIn(last).length > 0 ? last : undefined
+  const savesBorn = memberOf(readNote(noteOf(id)), 'savesBorn')
+  return savesBorn && savesBorn !== bornAt(join(gameFolder, 'saves')) ? gameFolder : undefined
 }
 
 function foldersOf(id: string): string[] {

@@ -598,7 +598,7 @@ describe('Play', () => {
       rmSync(folder, { recursive: true })
       fs.mkdirSync(folder)
       await assert.rejects(launch.launch({ instanceId: id }), {
-        code: 'E_WORLDS',
+        code: 'E_AWAY',
         message: new RegExp(`empty now: .*${basename(folder)}\\.`),
       })
       await launch.launch({ instanceId: id, risksWorlds: true })
@@ -606,6 +606,34 @@ describe('Play', () => {
       await launch.launch({ instanceId: id })
       await stop()
     }
+  })
+
+  it('asks before it opens a folder without the worlds that were there, unless the player has deleted them', async t => {
+    serverMods.disable()
+    const { id } = instances.create({ name: 'Away', version: '1.16.5' })
+    const play = async () => {
+      await launch.launch({ instanceId: id })
+      await stop()
+    }
+    const saves = join(instances.gamePath(id), 'saves')
+    const level = join(saves, 'Home', 'level.dat')
+    fs.mkdirSync(join(saves, 'Home'), { recursive: true })
+    writeFileSync(level, '')
+    await play()
+
+    fs.renameSync(saves, `${saves} on another drive`)
+    fs.mkdirSync(saves)
+    await assert.rejects(play(), { code: 'E_AWAY', message: /there were worlds in .*Now there are none/ })
+    rmSync(saves, { recursive: true })
+    fs.renameSync(`${saves} on another drive`, saves)
+
+    t.after(() => instances.shareFolder(''))
+    instances.shareFolder(mkdtempSync(join(root, 'one for all ')))
+    await assert.rejects(play(), { code: 'E_AWAY', message: /all still in .*away/ })
+    instances.shareFolder('')
+
+    rmSync(level)
+    await play()
   })
 
   it('starts with half of the mods only if the player knows that a search has switched off the others', async t => {

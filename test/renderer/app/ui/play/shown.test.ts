@@ -45,6 +45,7 @@ const scenes: Readonly<Record<string, Scene>> = {
   'play during a search': play(SEARCH, { replies: searchOf('kotipelto') }),
   'play during the search of another instance': play(SEARCH, { replies: searchOf('redstone') }),
   'play with worlds at risk': play(refused('Newer versions have saved “Pelto <b>”.', 'E_WORLDS')),
+  'play without the worlds': play(refused('They’re in D:\\<b>.', 'E_AWAY')),
   'play a version that is gone': play(refused('1.21.11 <b> is gone.', 'E_VERSION')),
   'play after the sign-in has expired': play(refused('Aino_P <b> isn’t signed in.', 'E_ACCOUNT')),
   'play on a full disk': play(refused('There’s no space for the game.'), {

@@ -49,7 +49,11 @@ export function refuseUnknown(
     instanceId,
     unknown.flatMap(({ stake }) => stake),
   )
-  throw new CodedError(FAILURES.worlds, unknown.map(({ reason }) => reason).join(' '))
+  const isAway = unknown.every(({ stake }) => stake.every(part => part.startsWith(partOf('folder', ''))))
+  throw new CodedError(
+    isAway ? FAILURES.away : FAILURES.worlds,
+    unknown.map(({ reason }) => reason).join(' '),
+  )
 }
 
 /** What one of several players on this computer has agreed to, nobody has told the others. */

@@ -10,6 +10,7 @@ import {
   isForged,
   isNewerThan,
   knowsGame,
+  missedWorlds,
   wasPlayedIn,
 } from '../../instance-recovery.js'
 import { worldsIn } from '../../instance-removal.js'
@@ -133,17 +134,27 @@ export async function refuseMissingMods(instanceId: string, request: LaunchReque
  */
 function folderRisk(instanceId: string): Risk | false {
   const { name, gameDir, lastPlayed, sharesWith } = instances.requireInstance(instanceId)
+  const stake = stakeOf('folder', [gameDir], [])
   const isOwn = isInOwnFolder(instanceId)
   // The note about the last game is in the instance's folder, so it may have gone with its own game folder.
   const wasPlayed = isOwn
     ? lastPlayed > 0 && !knowsGame(instanceId)
     : wasPlayedIn(gameDir, [instanceId, ...sharesWith])
-  if (!wasPlayed || LEFT_BY_GAMES.some(left => existsSync(join(gameDir, left)))) return false
   if (worldsIn(gameDir).length > 0) return false
-  return {
-    reason: `You’ve played ${name} before, but its folder is empty now: ${isOwn ? paths.instance(instanceId) : gameDir}. Your worlds and mods aren’t there. If they’re on another drive, connect it, then start the launcher again.`,
-    stake: stakeOf('folder', [gameDir], []),
+  if (wasPlayed && !LEFT_BY_GAMES.some(left => existsSync(join(gameDir, left)))) {
+    return {
+      reason: `You’ve played ${name} before, but its folder is empty now: ${isOwn ? paths.instance(instanceId) : gameDir}. Your worlds and mods aren’t there. If they’re on another drive, connect it, then start the launcher again.`,
+      stake,
+    }
   }
+  const missed = missedWorlds(instanceId, gameDir)
+  if (missed === undefined) return false
+  const saves = paths.real(join(missed, 'saves'))
+  const reason =
+    missed === gameDir
+      ? `When you played ${name} last, there were worlds in ${saves}. Now there are none. If they’re on another drive, connect it first.`
+      : `${name} runs in another folder now, without your worlds. They’re all still in ${saves}. To play in them, change “A folder for each instance” back in the settings.`
+  return { reason, stake }
 }
 
 function isInOwnFolder(instanceId: string): boolean {

@@ -214,11 +214,23 @@ async function warnOfRisk(reason: string, instance: InstanceView, wish: Wish): P
   if (answer) await start(instance, { ...wish, risksWorlds: true, risksForGood: answer.isForGood === true })
 }
 
+async function tellAway(reason: string, instance: InstanceView, wish: Wish): Promise<void> {
+  const agreed = await modal.confirm({
+    name: 'worlds-away',
+    title: 'Your worlds aren’t here',
+    icon: 'folder',
+    message: esc(reason),
+    confirmLabel: 'Play without them',
+  })
+  if (agreed) await start(instance, { ...wish, risksWorlds: true })
+}
+
 async function explain(error: unknown, instance: InstanceView, wish: Wish): Promise<void> {
   if (isCancelled(error)) return
   const reason = messageOf(error)
   if (failureCode(error) === FAILURES.search) return offerRound(reason, instance, wish)
   if (failureCode(error) === FAILURES.worlds) return warnOfRisk(reason, instance, wish)
+  if (failureCode(error) === FAILURES.away) return tellAway(reason, instance, wish)
   if (failureCode(error) === FAILURES.version) {
     const agreed = await modal.confirm({
       name: 'install-first',
