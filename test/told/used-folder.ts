@@ -11,7 +11,7 @@ import {
   updateAccount,
   upsertAccount,
 } from '#app/main/services/accounts/store.js'
-import { bornAt, noteLastGame } from '#app/main/services/instance-recovery.js'
+import { noteLastGame } from '#app/main/services/instance-recovery.js'
 import * as instances from '#app/main/services/instances.js'
 import { noteCrash, noteInnocent } from '#app/main/services/logs/crash-notes.js'
 import { runsFolder } from '#app/main/services/logs/files.js'
@@ -28,6 +28,7 @@ import * as settings from '#app/main/services/settings.js'
 import * as stats from '#app/main/services/stats/index.js'
 import { saveAll } from '#app/main/services/store-file.js'
 import * as uiState from '#app/main/services/ui-state.js'
+import { bornAt } from '#app/main/util/file-times.js'
 import type { SettingsDocument } from '#app/shared/records/settings.js'
 import { fabricMod } from '../main/services/mods/mods-folder.js'
 

@@ -129,7 +129,7 @@ test('messages say what has happened, and their buttons lead to where it can be 
     ['showModChange', { type: 'changed', instanceId: 'old', count: 1 }, /^Mods folder changed: 1 mod in Old/],
     [
       'showModChange',
-      { type: 'needed', instanceId: 'old', world: 'Home', missing: 'Boats' },
+      { type: 'needed', instanceId: 'old', world: '“Home”', missing: 'Boats' },
       /^Don’t open “Home” yet: .* Boats\./,
       'stays',
     ],

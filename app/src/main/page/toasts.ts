@@ -121,7 +121,7 @@ export function showModChange(event: ModEvent): void {
     const { world } = event
     send('event:toast', {
       kind: 'error',
-      title: `Don’t open “${world}” yet`,
+      title: `Don’t open ${world} yet`,
       message: dangerOf(event),
       isUrgent: true,
       isOfGame: true,

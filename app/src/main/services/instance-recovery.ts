@@ -2,19 +2,19 @@
  * Finds the player's instances and worlds again if their list or the settings are lost. Each instance has left a
  * folder, with a note about its last game.
  */
-import { type Dirent, existsSync, readdirSync, readFileSync, type Stats, statSync, utimesSync } from 'node:fs'
+import { type Dirent, existsSync, readdirSync, readFileSync, utimesSync } from 'node:fs'
 import { basename, dirname, join, relative, sep } from 'node:path'
-import { gunzipSync } from 'node:zlib'
 import type { InstanceRecord } from '../../shared/records/instances.js'
 import { gameOf } from '../../shared/version-name.js'
 import { messageOf } from '../util/errors.js'
+import { bornAt, changedAt, statusOf } from '../util/file-times.js'
 import { writeWholeSync } from '../util/files.js'
 import { fieldsOf, listOf, memberOf, parseJson, textOf } from '../util/json.js'
 import { logger } from '../util/logger.js'
-import { asString, type NbtTag, parse, TAG } from '../util/nbt.js'
 import { isHarmless } from '../util/objects.js'
 import { worldsIn } from './instance-removal.js'
 import { paths } from './paths.js'
+import { versionOfWorld } from './world-data.js'
 
 /** What a game was started with. */
 export interface LastGame {
@@ -29,23 +29,6 @@ export interface LastGame {
 
 /** Players change between their own folder and the one for all instances. */
 const FOLDERS_KEPT = 5
-/** Real files have some kilobytes, but players also download worlds. */
-const MAX_LEVEL_BYTES = 64 * 1024 * 1024
-/**
- * The beginnings of the list of mods that Forge and NeoForge keep in each world. Players can have hundreds of worlds, and
- * to parse them all would take seconds.
- */
-const FORGE_MARKS = ['fml', 'FML'].map(name =>
-  Buffer.from([TAG.COMPOUND, 0, name.length, ...Buffer.from(name)]),
-)
-/** The data packs of mods are named after them. Fabric's own and those of the game say nothing about mods. */
-const PACK_OF_MOD = /^(?!minecraft:|fabric:)([a-z][\w-]{1,63}):/
-/** What the game notes in each world, and the releases of 1.9 and 1.8, the first versions that did. */
-const NOTED_SINCE = [
-  ['Version', Date.parse('2016-02-29')],
-  ['BorderSize', Date.parse('2014-09-02')],
-] as const
-const DAY_MS = 24 * 60 * 60 * 1000
 /** Some disks store times in steps of this length. */
 const TIME_STEP_MS = 2000
 
@@ -99,11 +82,6 @@ function isFolder(noted: string, folder: string): boolean {
 /** Whether the folder of an instance knows of any game. */
 export function knowsGame(id: string): boolean {
   return existsSync(noteOf(id))
-}
-
-/** A world keeps this when the player moves or renames it. 0 on disks that don't tell. */
-export function bornAt(file: string): number {
-  return statusOf(file)?.birthtimeMs ?? 0
 }
 
 export function lastRisks(id: string): [part: string, until: number][] {
@@ -224,87 +202,9 @@ function versionOfWorlds(game: string): string | undefined {
   return versionOfWorld(dirname(newest))
 }
 
-/** The game version that saved this world last. Worlds from before 1.9 don't say. */
-export function versionOfWorld(world: string): string | undefined {
-  const version = dataOf(world)?.get('Version')
-  return asString(version?.type === TAG.COMPOUND ? version.value.get('Name') : undefined)
-}
-
-/**
- * Whether this world was last open in a newer version than one of that time, which wouldn't ask before it opens such a
- * world. Versions since 1.9 ask the player themselves.
- */
-export function isNewerThan(released: number, world: string): boolean {
-  const notes = NOTED_SINCE.filter(([, since]) => released < since)
-  const data = notes.length > 0 ? dataOf(world) : undefined
-  return notes.some(([name]) => data?.has(name))
-}
-
-function dataOf(world: string): ReadonlyMap<string, NbtTag> | undefined {
-  try {
-    const data = parse(levelOf(world)).root.value.get('Data')
-    return data?.type === TAG.COMPOUND ? data.value : undefined
-  } catch {
-    return undefined
-  }
-}
-
-/** Whether a world was last open with Forge or NeoForge. */
-export function isForged(world: string): boolean {
-  try {
-    const level = levelOf(world)
-    return FORGE_MARKS.some(mark => level.includes(mark))
-  } catch {
-    return false
-  }
-}
-
-/**
- * The ids of mods that a world was last open with. Fabric only notes those that bring optional data packs: most that do
- * also add blocks or landscapes.
- */
-export function modsNamedBy(world: string): string[] {
-  const packs = dataOf(world)?.get('DataPacks')
-  const enabled = packs?.type === TAG.COMPOUND ? packs.value.get('Enabled') : undefined
-  const names = enabled?.type === TAG.LIST ? enabled.value.map(asString) : []
-  return names.flatMap(name => PACK_OF_MOD.exec(name ?? '')?.[1] ?? [])
-}
-
-/** Whether a game has opened this world since that time, here: friends send worlds that they have just left. */
-export function wasOpenSince(time: number, world: string): boolean {
-  const changed = changedAt(join(world, 'level.dat'))
-  // To parse hundreds of worlds would take seconds. Other computers and some disks have another time or time zone.
-  if (changed < time - DAY_MS) return false
-  return savedAt(world) >= Math.max(time, bornAt(world))
-}
-
-/** When a game has saved this world last, as it has noted that itself: a copied file can be new. */
-export function savedAt(world: string): number {
-  const time = dataOf(world)?.get('LastPlayed')
-  return time?.type === TAG.LONG ? Number(time.value) : changedAt(join(world, 'level.dat'))
-}
-
-function levelOf(world: string): Buffer {
-  return gunzipSync(readFileSync(join(world, 'level.dat')), { maxOutputLength: MAX_LEVEL_BYTES })
-}
-
 function newestFirst(files: readonly string[]): string[] {
   const times = files.map(file => ({ file, at: changedAt(file) }))
   return times.toSorted((one, other) => other.at - one.at).map(({ file }) => file)
-}
-
-/** 0 if nobody can tell. */
-export function changedAt(file: string): number {
-  return statusOf(file)?.mtimeMs ?? 0
-}
-
-/** Undefined if the file can't be reached, as behind a link to a drive that isn't connected. */
-function statusOf(file: string): Stats | undefined {
-  try {
-    return statSync(file)
-  } catch {
-    return undefined
-  }
 }
 
 /**

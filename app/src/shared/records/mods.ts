@@ -265,6 +265,7 @@ export interface FolderChangeEvent {
 export interface ModsNeededEvent {
   type: 'needed'
   instanceId: string
+  /** For the player. */
   world: string
   /** The names of some of them, for the player; null if they are for Forge, so that the game can't have them. */
   missing: string | null
@@ -274,6 +275,7 @@ export interface ModsNeededEvent {
 export interface WorldTooNewEvent {
   type: 'tooNew'
   instanceId: string
+  /** For the player. */
   world: string
 }
 

@@ -39,8 +39,8 @@ test('the player is warned of newer worlds that arrive in an old game, also unde
   assert.deepEqual(
     new Set(told),
     new Set([
-      { ...about, world: 'New World' },
-      { ...about, world: 'Large' },
+      { ...about, world: '“New World”' },
+      { ...about, world: '“Large”' },
     ]),
   )
 })

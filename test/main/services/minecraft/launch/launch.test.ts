@@ -360,7 +360,7 @@ describe('Play', () => {
     await play({ risksWorlds: true }, 'Made without boats')
     await play()
     await mods.setEnabled(id, 'carts.jar', false)
-    await assert.rejects(play(), { code: 'E_WORLDS', message: /“Home”, “Made without boats”.*Carts/ })
+    await assert.rejects(play(), { code: 'E_WORLDS', message: /“Made without boats”, “Home”.*Carts/ })
     await mods.setEnabled(id, 'carts.jar', true)
     for (const name of ['map.jar', 'lamp.jar']) writeFileSync(join(game, 'mods', name), jar({}))
     const noted = () => [

@@ -5,7 +5,6 @@ import { test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { gzipSync } from 'node:zlib'
 import * as accounts from '#app/main/services/accounts/index.js'
-import { savedAt } from '#app/main/services/instance-recovery.js'
 import { worldsIn } from '#app/main/services/instance-removal.js'
 import * as instances from '#app/main/services/instances.js'
 import { watchArrivals } from '#app/main/services/minecraft/launch/arriving-worlds.js'
@@ -18,6 +17,7 @@ import {
 } from '#app/main/services/minecraft/launch/needed-mods.js'
 import { refuseMissingMods } from '#app/main/services/minecraft/launch/refusals.js'
 import * as mods from '#app/main/services/mods/index.js'
+import { savedAt } from '#app/main/services/world-data.js'
 import * as nbt from '#app/main/util/nbt.js'
 import type { ModEvent } from '#app/shared/records/mods.js'
 import { until } from '../../../../until.js'
@@ -238,9 +238,9 @@ test('the player is told of worlds that arrive during a game without their mods'
   stopListening()
   const about = { type: 'needed', instanceId: other.id }
   const expected = [
-    { ...about, world: 'Now', missing: 'boats' },
-    { ...about, world: 'Old factory', missing: null },
-    { ...about, world: 'Harbour', missing: 'better_boats' },
+    { ...about, world: '“Now”', missing: 'boats' },
+    { ...about, world: '“Old factory”', missing: null },
+    { ...about, world: '“Harbour”', missing: 'better_boats' },
   ]
   assert.deepEqual(new Set(told), new Set(expected))
 })

@@ -4,12 +4,13 @@
  */
 import { basename, join } from 'node:path'
 import { messageOf } from '../../../util/errors.js'
+import { bornAt } from '../../../util/file-times.js'
 import { listFolder } from '../../../util/files.js'
 import { logger } from '../../../util/logger.js'
-import { bornAt, isForged, isNewerThan, wasOpenSince } from '../../instance-recovery.js'
 import { worldsIn } from '../../instance-removal.js'
 import * as instances from '../../instances.js'
 import * as mods from '../../mods/index.js'
+import { isForged, isNewerThan, nameOfWorld, wasOpenSince } from '../../world-data.js'
 import * as fabric from '../install/fabric.js'
 import type { GameWorlds, NotedGame } from './launch-notes.js'
 import { missingIn, modsInGame, noteOpenWorlds, strangeMods } from './needed-mods.js'
@@ -48,11 +49,11 @@ export async function watchArrivals(game: WatchedGame): Promise<void> {
     if (known.has(mark)) return
     known.add(mark)
     if (!mayHaveForge && isForged(world)) {
-      mods.tell({ type: 'needed', instanceId, world: name, missing: null })
+      mods.tell({ type: 'needed', instanceId, world: nameOfWorld(world), missing: null })
       return
     }
     if (isNewerThan(released, world)) {
-      mods.tell({ type: 'tooNew', instanceId, world: name })
+      mods.tell({ type: 'tooNew', instanceId, world: nameOfWorld(world) })
       return
     }
     const isNoted = modsOf(world) !== undefined
@@ -61,7 +62,7 @@ export async function watchArrivals(game: WatchedGame): Promise<void> {
     if (missing.length > 0) {
       log.info(`A world has arrived without mods that it needs: ${missing.length}`)
       const names = new Set(missing.map(mod => mod.name))
-      mods.tell({ type: 'needed', instanceId, world: name, missing: someOf([...names]) })
+      mods.tell({ type: 'needed', instanceId, world: nameOfWorld(world), missing: someOf([...names]) })
     } else if (!isNoted) {
       // The game's own new worlds have no list, and that of a large one may still be on its way.
       known.delete(mark)

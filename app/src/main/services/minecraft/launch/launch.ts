@@ -15,13 +15,14 @@ import { CancelledError } from '../../../util/http/index.js'
 import { logger } from '../../../util/logger.js'
 import * as accounts from '../../accounts/index.js'
 import * as serverMods from '../../brand-mods/index.js'
-import { noteLastGame, savedAt } from '../../instance-recovery.js'
+import { lastVersion, noteLastGame } from '../../instance-recovery.js'
 import { worldsIn } from '../../instance-removal.js'
 import * as instances from '../../instances.js'
 import * as java from '../../java/index.js'
 import * as logs from '../../logs/index.js'
 import * as modBisect from '../../mod-bisect.js'
 import * as settings from '../../settings.js'
+import { savedAt } from '../../world-data.js'
 import * as fabric from '../install/fabric.js'
 import { installVersion, runningInstall } from '../install/installs.js'
 import { buildPlan } from '../install/plan.js'
@@ -326,16 +327,15 @@ async function installLoader({ instanceId, instance }: PreparedLaunch): Promise<
     log.warn(`Fabric could not be installed: ${reason}`)
     const isMissing = error instanceof fabric.NoLoaderError
     if (!mustHave || (isMissing && error.isFinal)) return { ok: false, reason }
+    const played = lastVersion(instanceId)
+    const before = `${played && `${played}, `}the version that you played before`
     if (isMissing) {
-      throw new CodedError(
-        FAILURES.version,
-        `${reason} ${NEEDS_MODS} Choose the version that you played before.`,
-      )
+      throw new CodedError(FAILURES.version, `${reason} ${NEEDS_MODS} Choose ${before}.`)
     }
     const trouble = diskTrouble(error)
     if (trouble) throw new Error(trouble, { cause: error })
     throw new Error(
-      `The mod loader for ${version} can’t be downloaded now. ${NEEDS_MODS} Try again later, or choose the version that you played before. (${reason})`,
+      `The mod loader for ${version} can’t be downloaded now. ${NEEDS_MODS} Try again later, or choose ${before}. (${reason})`,
     )
   }
 }

@@ -4,19 +4,13 @@ import { basename, join } from 'node:path'
 import { FAILURES } from '../../../../shared/failures.js'
 import type { LaunchRequest } from '../../../../shared/records/launch.js'
 import { CodedError } from '../../../util/errors.js'
-import {
-  bornAt,
-  foreignVersion,
-  isForged,
-  isNewerThan,
-  knowsGame,
-  missedWorlds,
-  wasPlayedIn,
-} from '../../instance-recovery.js'
+import { bornAt } from '../../../util/file-times.js'
+import { foreignVersion, knowsGame, missedWorlds, wasPlayedIn } from '../../instance-recovery.js'
 import { worldsIn } from '../../instance-removal.js'
 import * as instances from '../../instances.js'
 import * as modBisect from '../../mod-bisect.js'
 import { paths } from '../../paths.js'
+import { isForged, isNewerThan, nameOfWorld, savedAt } from '../../world-data.js'
 import * as fabric from '../install/fabric.js'
 import type { LaunchSpec, PreparedLaunch } from '../types.js'
 import { partOf, type Risk, type RiskKind, refuseUnknown } from './agreed-risks.js'
@@ -263,8 +257,9 @@ export function refuseOtherVersion({ instance: { id, version } }: Pick<PreparedL
   if (instances.get(id)?.version !== version) throw new Error(fabric.OTHER_VERSION)
 }
 
+/** Those first that were played last. */
 function worldNames(worlds: readonly string[]): string {
-  return someOf(worlds.map(world => `“${basename(world)}”`))
+  return someOf(worlds.toSorted((one, other) => savedAt(other) - savedAt(one)).map(nameOfWorld))
 }
 
 export function someOf(names: readonly string[]): string {

@@ -7,10 +7,11 @@ import { join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { withoutTurns } from '../../../../shared/reading-direction.js'
 import { messageOf } from '../../../util/errors.js'
+import { changedAt } from '../../../util/file-times.js'
 import { writeWholeSync } from '../../../util/files.js'
 import { fieldsOf, listOf, memberOf, numberOf, parseJson, textOf } from '../../../util/json.js'
 import { logger } from '../../../util/logger.js'
-import { changedAt, savedAt } from '../../instance-recovery.js'
+import { savedAt } from '../../world-data.js'
 
 /** Those that add something to worlds, of one game. */
 export interface WorldMods {

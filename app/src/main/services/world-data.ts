@@ -1,0 +1,148 @@
+/** What the game notes about a world in its `level.dat`. */
+import { readFileSync } from 'node:fs'
+import { basename, join } from 'node:path'
+import { gunzipSync } from 'node:zlib'
+import { withoutTurns } from '../../shared/reading-direction.js'
+import { bornAt, changedAt, statusOf } from '../util/file-times.js'
+import { asString, type NbtTag, parse, TAG } from '../util/nbt.js'
+
+interface WorldData {
+  /** Empty if the player hasn't given it one. */
+  name: string
+  version: string | undefined
+  savedAt: number | undefined
+  isForged: boolean
+  /** The ids of mods. */
+  mods: string[]
+  /** Those of `NOTED_SINCE` that are there. */
+  notes: string[]
+}
+
+/** Real files have some kilobytes, but players also download worlds. */
+const MAX_LEVEL_BYTES = 64 * 1024 * 1024
+/** The beginnings of the list of mods that Forge and NeoForge keep in each world. */
+const FORGE_MARKS = ['fml', 'FML'].map(name =>
+  Buffer.from([TAG.COMPOUND, 0, name.length, ...Buffer.from(name)]),
+)
+/** The data packs of mods are named after them. Fabric's own and those of the game say nothing about mods. */
+const PACK_OF_MOD = /^(?!minecraft:|fabric:)([a-z][\w-]{1,63}):/
+/** What the game notes in each world, and the releases of 1.9 and 1.8, the first versions that did. */
+const NOTED_SINCE = [
+  ['Version', Date.parse('2016-02-29')],
+  ['BorderSize', Date.parse('2014-09-02')],
+] as const
+const NAME_LENGTH = 60
+const DAY_MS = 24 * 60 * 60 * 1000
+/** A file that changes twice within this time can keep its time. */
+const SETTLED_MS = 5000
+const NOTHING: WorldData = {
+  name: '',
+  version: undefined,
+  savedAt: undefined,
+  isForged: false,
+  mods: [],
+  notes: [],
+}
+
+/** By the file and its state. Players have hundreds of worlds, and each start of a game asks several times about all. */
+const read = new Map<string, { state: string; data: WorldData }>()
+
+/** For the player, with quotation marks. The folder keeps the first name that the world had. */
+export function nameOfWorld(world: string): string {
+  const folder = basename(world)
+  const { name } = dataOf(world)
+  return name && name !== folder ? `“${name}” (folder “${folder}”)` : `“${folder}”`
+}
+
+/** The game version that saved this world last. Worlds from before 1.9 don't say. */
+export function versionOfWorld(world: string): string | undefined {
+  return dataOf(world).version
+}
+
+/**
+ * Whether this world was last open in a newer version than one of that time, which wouldn't ask before it opens such a
+ * world. Versions since 1.9 ask the player themselves.
+ */
+export function isNewerThan(released: number, world: string): boolean {
+  const notes = NOTED_SINCE.filter(([, since]) => released < since)
+  return notes.some(([name]) => dataOf(world).notes.includes(name))
+}
+
+/** Whether a world was last open with Forge or NeoForge. */
+export function isForged(world: string): boolean {
+  return dataOf(world).isForged
+}
+
+/**
+ * The ids of mods that a world was last open with. Fabric only notes those that bring optional data packs: most that do
+ * also add blocks or landscapes.
+ */
+export function modsNamedBy(world: string): readonly string[] {
+  return dataOf(world).mods
+}
+
+/** Whether a game has opened this world since that time, here: friends send worlds that they have just left. */
+export function wasOpenSince(time: number, world: string): boolean {
+  // Other computers and some disks have another time or time zone.
+  if (changedAt(join(world, 'level.dat')) < time - DAY_MS) return false
+  return savedAt(world) >= Math.max(time, bornAt(world))
+}
+
+/** When a game has saved this world last, as it has noted that itself: a copied file can be new. */
+export function savedAt(world: string): number {
+  return dataOf(world).savedAt ?? changedAt(join(world, 'level.dat'))
+}
+
+function dataOf(world: string): WorldData {
+  const file = join(world, 'level.dat')
+  const status = statusOf(file)
+  if (!status) return NOTHING
+  const { mtimeMs, size, ino } = status
+  const state = `${mtimeMs} ${size} ${ino}`
+  const known = read.get(file)
+  if (known?.state === state) return known.data
+  const data = readData(file)
+  if (Date.now() - mtimeMs > SETTLED_MS) read.set(file, { state, data })
+  return data
+}
+
+function readData(file: string): WorldData {
+  try {
+    const level = gunzipSync(readFileSync(file), { maxOutputLength: MAX_LEVEL_BYTES })
+    const isForged = FORGE_MARKS.some(mark => level.includes(mark))
+    return { ...NOTHING, isForged, ...readLevel(level) }
+  } catch {
+    return NOTHING
+  }
+}
+
+function readLevel(level: Buffer): Partial<WorldData> {
+  const data = dataIn(level)
+  const packs = memberOf(memberOf(data, 'DataPacks'), 'Enabled')
+  const enabled = packs?.type === TAG.LIST ? packs.value.map(asString) : []
+  const time = memberOf(data, 'LastPlayed')
+  return {
+    // Players choose colours for names, too.
+    name: withoutTurns(asString(memberOf(data, 'LevelName')) ?? '')
+      .replaceAll(/§./gu, '')
+      .trim()
+      .slice(0, NAME_LENGTH),
+    version: asString(memberOf(memberOf(data, 'Version'), 'Name')),
+    savedAt: time?.type === TAG.LONG ? Number(time.value) : undefined,
+    mods: enabled.flatMap(name => PACK_OF_MOD.exec(name ?? '')?.[1] ?? []),
+    notes: NOTED_SINCE.map(([name]) => name).filter(name => memberOf(data, name)),
+  }
+}
+
+/** Undefined if the list of Forge's mods is too long, for example. */
+function dataIn(level: Buffer): NbtTag | undefined {
+  try {
+    return parse(level).root.value.get('Data')
+  } catch {
+    return undefined
+  }
+}
+
+function memberOf(tag: NbtTag | undefined, name: string): NbtTag | undefined {
+  return tag?.type === TAG.COMPOUND ? tag.value.get(name) : undefined
+}
