@@ -391,8 +391,13 @@ describe('Play', () => {
     await mods.remove(id, 'boats-1.jar')
     await assert.rejects(play(), { code: 'E_WORLDS', message: /removed these: Boats\./ })
     await play({ risksWorlds: true })
-    const nextYear = Date.now() + 366 * 24 * 3_600_000
-    t.mock.method(Date, 'now', () => nextYear)
+    // Whoever has thrown it away confirms that once, on another day.
+    let now = Date.now()
+    t.mock.method(Date, 'now', () => now)
+    now += 24 * 3_600_000
+    await assert.rejects(play(), { code: 'E_WORLDS', message: /won’t be asked about these mods again/ })
+    await play({ risksWorlds: true })
+    now += 24 * 3_600_000
     await play()
   })
 

@@ -27,8 +27,8 @@ const FOR_GOOD = Number.MAX_SAFE_INTEGER
  * worlds, and so the same answers.
  */
 const agreed = new Map<string, Map<string, number>>()
-/** What the last question about each instance told the player. */
-const asked = new Map<string, readonly string[]>()
+/** What the last question about each instance told the player, and whether it comes again on another day. */
+const asked = new Map<string, { stake: readonly string[]; isLast: boolean }>()
 
 /** Throws if there is a risk that the player doesn't know. Returns everything that is at stake. */
 export function refuseUnknown(
@@ -37,22 +37,25 @@ export function refuseUnknown(
   { risksWorlds, risksForGood }: LaunchRequest,
 ): string[] {
   const known = agreedTo(instanceId)
-  for (const part of risksWorlds ? (asked.get(instanceId) ?? []) : []) {
-    // Who removes a mod doesn't want it for this evening only.
-    const isForGood = risksForGood || part.startsWith(partOf('removed', ''))
-    known.set(answerTo(part), isForGood ? FOR_GOOD : Date.now() + EVENING_MS)
-  }
+  const answered = risksWorlds ? asked.get(instanceId) : undefined
+  const until = risksForGood || answered?.isLast ? FOR_GOOD : Date.now() + EVENING_MS
+  for (const part of answered?.stake ?? []) known.set(answerTo(part), until)
   const isKnown = (part: string) => (known.get(answerTo(part)) ?? 0) > Date.now()
   const unknown = risks.filter(({ stake }) => !stake.every(isKnown))
   if (unknown.length === 0) return risks.flatMap(({ stake }) => stake)
-  asked.set(
-    instanceId,
-    unknown.flatMap(({ stake }) => stake),
-  )
-  const isAway = unknown.every(({ stake }) => stake.every(part => part.startsWith(partOf('folder', ''))))
+  const stake = unknown.flatMap(({ stake }) => stake)
+  const isOnly = (kind: RiskKind) => stake.every(part => part.startsWith(partOf(kind, '')))
+  // Who still does without a mod on another day has thrown it away. Before, they may only have wanted to update it.
+  const isLast = isOnly('removed') && stake.every(part => known.has(answerTo(part)))
+  asked.set(instanceId, { stake, isLast })
+  const reasons = unknown.map(({ reason }) => reason).join(' ')
+  if (isOnly('folder')) throw new CodedError(FAILURES.away, reasons)
+  const end = isLast
+    ? 'You won’t be asked about these mods again.'
+    : 'You won’t be asked again for some hours.'
   throw new CodedError(
-    isAway ? FAILURES.away : FAILURES.worlds,
-    unknown.map(({ reason }) => reason).join(' '),
+    FAILURES.worlds,
+    `${reasons} If you play all the same, open only new worlds and servers. ${end}`,
   )
 }
 

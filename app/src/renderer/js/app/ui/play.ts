@@ -199,7 +199,7 @@ async function warnOfRisk(reason: string, instance: InstanceView, wish: Wish): P
     name: 'worlds-at-risk',
     title: 'Your worlds are at risk',
     icon: 'alert',
-    message: `${esc(reason)} If you play all the same, open only new worlds and servers. You won’t be asked again for some hours.`,
+    message: esc(reason),
     tone: 'danger',
     confirmLabel: 'Play all the same',
     fields: [
