@@ -33,6 +33,8 @@ const NOTED_SINCE = [
 ] as const
 const NAME_LENGTH = 60
 const DAY_MS = 24 * 60 * 60 * 1000
+/** Worlds can be on another computer. */
+const CLOCKS_DIFFER_MS = 5 * 60 * 1000
 /** A file that changes twice within this time can keep its time. */
 const SETTLED_MS = 5000
 const NOTHING: WorldData = {
@@ -52,6 +54,11 @@ export function nameOfWorld(world: string): string {
   const folder = basename(world)
   const { name } = dataOf(world)
   return name && name !== folder ? `“${name}” (folder “${folder}”)` : `“${folder}”`
+}
+
+/** Another world can have the name of one that is gone, but not its age. */
+export function markOf(world: string): string {
+  return `${basename(world)} ${bornAt(world)}`
 }
 
 /** The game version that saved this world last. Worlds from before 1.9 don't say. */
@@ -86,6 +93,12 @@ export function wasOpenSince(time: number, world: string): boolean {
   // Other computers and some disks have another time or time zone.
   if (changedAt(join(world, 'level.dat')) < time - DAY_MS) return false
   return savedAt(world) >= Math.max(time, bornAt(world))
+}
+
+/** Whether the last game that has saved this world did it here: friends also copy theirs over the player's. */
+export function wasSavedHere(world: string): boolean {
+  const writtenAt = statusOf(join(world, 'level.dat'))?.ctimeMs ?? 0
+  return savedAt(world) >= writtenAt - CLOCKS_DIFFER_MS
 }
 
 /** When a game has saved this world last, as it has noted that itself: a copied file can be new. */

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { cpSync, mkdirSync, readFileSync, renameSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
-import { basename, join } from 'node:path'
+import { join } from 'node:path'
 import { test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { gzipSync } from 'node:zlib'
@@ -17,7 +17,7 @@ import {
 } from '#app/main/services/minecraft/launch/needed-mods.js'
 import { refuseMissingMods } from '#app/main/services/minecraft/launch/refusals.js'
 import * as mods from '#app/main/services/mods/index.js'
-import { savedAt } from '#app/main/services/world-data.js'
+import { markOf, savedAt } from '#app/main/services/world-data.js'
 import * as nbt from '#app/main/util/nbt.js'
 import type { ModEvent } from '#app/shared/records/mods.js'
 import { until } from '../../../../until.js'
@@ -69,7 +69,7 @@ async function play(
   isRound = false,
 ): Promise<void> {
   const folder = instances.gamePath(id)
-  const savedBefore = Object.fromEntries(worldsIn(folder).map(world => [basename(world), savedAt(world)]))
+  const savedBefore = Object.fromEntries(worldsIn(folder).map(world => [markOf(world), savedAt(world)]))
   const inGame = await modsInGame(id)
   const startedAt = Date.now()
   meanwhile()
@@ -255,6 +255,20 @@ test('a world that arrives during a game goes on needing the mods that nobody ha
   )
   rmSync(join(own.dir, 'carts-1.jar'))
   assert.deepEqual(await missing(own.id), ['carts: gone', 'boats: gone'])
+})
+
+test('a friend’s world may take the place of the player’s own during a game', async () => {
+  const { id } = emptyInstance()
+  const minutesAgo = level(Date.now() - 600_000, 'carts')
+  for (const isMerged of [false, true]) {
+    await play(id, ['Home'])
+    await play(id, [], () => {
+      // File managers also put it into the folder that is there.
+      if (!isMerged) rmSync(pathOf(id, 'Home'), { recursive: true })
+      bring(id, 'Home', minutesAgo)
+    })
+    assert.deepEqual(await missing(id), ['carts: strange'])
+  }
 })
 
 test('a world from another launcher opens without the mods that it names only if the player agrees', async () => {

@@ -2,7 +2,7 @@
  * A running game also shows worlds that the player brings only now, and opens them without the mods or the version that
  * they need.
  */
-import { basename, join } from 'node:path'
+import { join } from 'node:path'
 import { messageOf } from '../../../util/errors.js'
 import { bornAt } from '../../../util/file-times.js'
 import { listFolder } from '../../../util/files.js'
@@ -10,7 +10,7 @@ import { logger } from '../../../util/logger.js'
 import { worldsIn } from '../../instance-removal.js'
 import * as instances from '../../instances.js'
 import * as mods from '../../mods/index.js'
-import { isForged, isNewerThan, nameOfWorld, wasOpenSince } from '../../world-data.js'
+import { isForged, isNewerThan, markOf, nameOfWorld, wasOpenSince } from '../../world-data.js'
 import * as fabric from '../install/fabric.js'
 import type { GameWorlds, NotedGame } from './launch-notes.js'
 import { missingIn, modsInGame, noteOpenWorlds, strangeMods } from './needed-mods.js'
@@ -33,19 +33,15 @@ export async function watchArrivals(game: WatchedGame): Promise<void> {
   const known = new Set(
     worldsIn(folder)
       .filter(world => bornAt(world) <= startedAt)
-      .map(world => markOf(basename(world))),
+      .map(markOf),
   )
-  // The game calls every first world the same, so one can take the place of another.
-  function markOf(name: string): string {
-    return `${name} ${bornAt(join(saves, name))}`
-  }
   // Those that arrive later aren't in the game.
   const inGame = await modsInGame(instanceId)
   const mayHaveForge = fabric.plan(instances.requireInstance(instanceId)).foreign
 
   async function look(name: string): Promise<void> {
     const world = join(saves, name)
-    const mark = markOf(name)
+    const mark = markOf(world)
     if (known.has(mark)) return
     known.add(mark)
     if (!mayHaveForge && isForged(world)) {

@@ -24,7 +24,7 @@ export interface GameWorlds {
   mods?: unknown
   /** It's a round of a search for a broken mod, so worlds go on needing what they had. */
   isRound?: boolean
-  /** When those were saved last that were there at its start, by name. */
+  /** When those were saved last that were there at its start, by their marks. */
   savedBefore?: unknown
 }
 

@@ -1,7 +1,6 @@
 /** Starts the game: everything between a click on Play and the running process. */
 
 import { existsSync } from 'node:fs'
-import { basename } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { application } from '../../../../platform/index.js'
 import { FAILURES } from '../../../../shared/failures.js'
@@ -22,7 +21,7 @@ import * as java from '../../java/index.js'
 import * as logs from '../../logs/index.js'
 import * as modBisect from '../../mod-bisect.js'
 import * as settings from '../../settings.js'
-import { savedAt } from '../../world-data.js'
+import { markOf, savedAt } from '../../world-data.js'
 import * as fabric from '../install/fabric.js'
 import { installVersion, runningInstall } from '../install/installs.js'
 import { buildPlan } from '../install/plan.js'
@@ -240,7 +239,7 @@ async function start(spec: LaunchSpec, request: LaunchRequest, loader: LoaderRes
   const content = contentOf(inGame)
   const mods = spec.versionId === instance.loader?.profile ? content : { ...content, mods: [] }
   const savedBefore = Object.fromEntries(
-    worldsIn(spec.gameDirectory).map(world => [basename(world), savedAt(world)]),
+    worldsIn(spec.gameDirectory).map(world => [markOf(world), savedAt(world)]),
   )
   const isRound = modBisect.searchAround(instanceId) !== null
   emitLaunchEvent({ type: 'status', state: 'starting', instanceId, at: Date.now() })

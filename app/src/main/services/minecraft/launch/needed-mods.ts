@@ -3,7 +3,6 @@
  * connected, a virus scanner may have taken it for malware, or the player has brought a world from another folder. The
  * game would open these worlds all the same, and they would lose what the mods have added.
  */
-import { basename } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ListedMod, ModLoaderId } from '../../../../shared/records/mods.js'
 import { memberOf, numberOf } from '../../../util/json.js'
@@ -12,18 +11,10 @@ import * as instances from '../../instances.js'
 import * as mods from '../../mods/index.js'
 import type { PassedOver } from '../../mods/passed-over.js'
 import { compareVersions } from '../../mods/version-ranges.js'
-import { isForged, modsNamedBy, savedAt, wasOpenSince } from '../../world-data.js'
+import { isForged, markOf, modsNamedBy, savedAt, wasOpenSince, wasSavedHere } from '../../world-data.js'
 import * as fabric from '../install/fabric.js'
 import type { GameWorlds, NotedGame } from './launch-notes.js'
-import {
-  hasNews,
-  modsOf,
-  type NeededMod,
-  noteMods,
-  readWorldMods,
-  type WorldMods,
-  wasElsewhere,
-} from './world-mods.js'
+import { modsOf, type NeededMod, noteMods, readWorldMods, type WorldMods } from './world-mods.js'
 
 export interface GameMods {
   gameVersion: string
@@ -100,7 +91,9 @@ export async function missingIn(world: string, game: GameMods): Promise<MissingM
   const missing = await missingOf(noted, game)
   const ignored = noted.savedAt === 0 ? neverLoaded(game) : []
   const ids = noted.mods.map(({ id }) => plain(id))
-  const strange = wasElsewhere(world, noted) ? await strangeMods(world, game) : []
+  // Another launcher may have had the world since, and leaves the list as it is.
+  const isOurs = noted.savedAt > 0 && noted.savedAt === savedAt(world)
+  const strange = isOurs ? [] : await strangeMods(world, game)
   return [...missing, ...ignored, ...strange.filter(({ name }) => !ids.includes(plain(name)))]
 }
 
@@ -187,11 +180,13 @@ export function noteOpenWorlds(game: GameWorlds & Pick<NotedGame, 'folder' | 'st
   const { folder, startedAt, isRound } = game
   const played = readWorldMods(game.mods)
   if (folder === undefined || !played) return
-  for (const world of worldsIn(folder).filter(hasNews)) {
-    const before = numberOf(memberOf(game.savedBefore, basename(world)))
-    const isOpened = before === undefined ? wasOpenSince(startedAt, world) : savedAt(world) !== before
-    if (!isOpened) continue
-    const noted = modsOf(world)
+  for (const world of worldsIn(folder)) {
+    const before = numberOf(memberOf(game.savedBefore, markOf(world)))
+    const isOpened =
+      before === undefined ? wasOpenSince(startedAt, world) : savedAt(world) !== before && wasSavedHere(world)
+    const noted = isOpened ? modsOf(world) : undefined
+    // A friend's list may have come with the world.
+    if (!isOpened || noted?.savedAt === savedAt(world)) continue
     const needed = before === undefined || isRound ? (noted?.mods ?? []) : []
     const others = needed.filter(({ id }) => !played.mods.some(mod => mod.id === id))
     const next = isRound && noted ? noted : { ...played, mods: [...played.mods, ...others] }

@@ -1,16 +1,15 @@
 /** Refuses to start a game, mostly because its worlds would lose something. All messages are for the player. */
 import { existsSync } from 'node:fs'
-import { basename, join } from 'node:path'
+import { join } from 'node:path'
 import { FAILURES } from '../../../../shared/failures.js'
 import type { LaunchRequest } from '../../../../shared/records/launch.js'
 import { CodedError } from '../../../util/errors.js'
-import { bornAt } from '../../../util/file-times.js'
 import { foreignVersion, knowsGame, missedWorlds, wasPlayedIn } from '../../instance-recovery.js'
 import { worldsIn } from '../../instance-removal.js'
 import * as instances from '../../instances.js'
 import * as modBisect from '../../mod-bisect.js'
 import { paths } from '../../paths.js'
-import { isForged, isNewerThan, nameOfWorld, savedAt } from '../../world-data.js'
+import { isForged, isNewerThan, markOf, nameOfWorld, savedAt } from '../../world-data.js'
 import * as fabric from '../install/fabric.js'
 import type { LaunchSpec, PreparedLaunch } from '../types.js'
 import { partOf, type Risk, type RiskKind, refuseUnknown } from './agreed-risks.js'
@@ -245,11 +244,8 @@ function loaderRisk(
   }
 }
 
-/** Another world can have the name of one that is gone, but not its age. */
 function stakeOf(kind: RiskKind, things: readonly string[], worlds: readonly string[]): string[] {
-  return [...things, ...worlds.map(world => `${basename(world)} ${bornAt(world)}`)].map(thing =>
-    partOf(kind, thing),
-  )
+  return [...things, ...worlds.map(markOf)].map(thing => partOf(kind, thing))
 }
 
 /** Java and the loader can take minutes to install, and the player may choose another version meanwhile. */

@@ -7,11 +7,9 @@ import { join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { withoutTurns } from '../../../../shared/reading-direction.js'
 import { messageOf } from '../../../util/errors.js'
-import { changedAt } from '../../../util/file-times.js'
 import { writeWholeSync } from '../../../util/files.js'
 import { fieldsOf, listOf, memberOf, numberOf, parseJson, textOf } from '../../../util/json.js'
 import { logger } from '../../../util/logger.js'
-import { savedAt } from '../../world-data.js'
 
 /** Those that add something to worlds, of one game. */
 export interface WorldMods {
@@ -76,16 +74,6 @@ function readMod(value: unknown): NeededMod | undefined {
 
 function shortened(text: string): string {
   return withoutTurns(text).slice(0, TEXT_LENGTH)
-}
-
-/** Whether another launcher or computer may have had the world since its mods were noted. */
-export function wasElsewhere(world: string, noted: NotedMods): boolean {
-  return noted.savedAt === 0 || (hasNews(world) && savedAt(world) !== noted.savedAt)
-}
-
-/** Whether the world may have been saved since its mods were noted. To read hundreds of worlds would take seconds. */
-export function hasNews(world: string): boolean {
-  return changedAt(join(world, 'level.dat')) > changedAt(join(world, FILE))
 }
 
 export function noteMods(world: string, mods: NotedMods): void {
