@@ -9,7 +9,7 @@ import { type Launcher, startLauncher } from '../launcher.js'
 import { remove } from '../remove.js'
 import { startWorld } from '../world/file-server.js'
 import { type GameServer, startGameServer } from '../world/game-server.js'
-import { howStarted } from '../world/stand-in-game/game.js'
+import { howStarted, order } from '../world/stand-in-game/game.js'
 import { playWholeGame } from '../world/whole-game.js'
 
 const PAGE = '.page[data-page="servers"]:not([data-state="exiting"])'
@@ -89,14 +89,22 @@ test('another server is found in the directory and added', async () => {
   await reads('.toast', 'already in your list')
 
   const connect = '[aria-label="Connect to Found by friends"]'
-  await launcher.click(connect)
+  const cardAfterConnecting = async () => {
+    await launcher.click(connect)
+    await launcher.waitFor(`document.querySelector('${connect}').dataset.busy !== 'true'`)
+    return String(
+      await launcher.evaluate(`document.querySelector('${connect}').closest('.server-card').innerText`),
+    )
+  }
+  assert.doesNotMatch(await cardAfterConnecting(), /Played/)
   await reads('.toast', 'join Found by friends next time')
-  await launcher.waitFor(`document.querySelector('${connect}').dataset.busy !== 'true'`)
-  const card = await launcher.evaluate(
-    `document.querySelector('${connect}').closest('.server-card').innerText`,
-  )
-  assert.doesNotMatch(String(card), /Played/)
   await launcher.ask('play:kill')
+  await launcher.waitFor(`pelto.invoke('play:status').then(({ running }) => !running)`)
+
+  order(join(launcher.dataDir, 'instances', 'pelto-smp', 'game'), 'exit 1')
+  assert.doesNotMatch(await cardAfterConnecting(), /Played/)
+  await reads('.toast', 'closed right away')
+  await launcher.click('.toast[data-id^="crash"] .toast__close')
 })
 
 test('a typed address is pinged, saved, changed and removed', async () => {

@@ -44,6 +44,9 @@ import { logger } from './util/logger.js'
 /** Settings that change what Discord shows. */
 const PRESENCE_SETTINGS = ['general.discordRichPresence', 'advanced.discordClientId']
 
+/** A game that fails this soon hasn't joined its server yet. */
+const JOIN_MS = 60_000
+
 const log = logger.scope('wiring')
 
 /** Called once, before the window opens. */
@@ -147,6 +150,8 @@ function onLaunchEvent(event: LaunchEvent): void {
     if (joining) servers.touchRecent(joining.id)
   }
   if (event.state !== 'stopped') return
+  const hasFailed = event.crashed || event.failedEarly
+  if (joining && hasFailed && event.durationMs < JOIN_MS) servers.touchRecent(joining.id, joining.lastPlayed)
   if (event.code === 0 && !event.crashed) logs.noteGoodEnd(event.instanceId)
   if (modBisect.owns(event.instanceId)) continueSearch(event)
   else if (event.crashed) tellCrash(event)

@@ -105,13 +105,11 @@ export function remove(id: string): void {
   opened().patch({ list: entries().filter(server => server.id !== id) })
 }
 
-/** Call it when a game has started that joins this server. */
-export function touchRecent(id: string): void {
-  const server = find(id)
-  if (!server) return
-  const recent = [id, ...opened().data.recent.filter(other => other !== id)].slice(0, MAX_RECENT)
-  const list = entries().map(other => (other === server ? { ...server, lastPlayed: Date.now() } : other))
-  opened().patch({ list, recent })
+/** Call it when a game has started that joins this server, or with the earlier time if it never got there. */
+export function touchRecent(id: string, lastPlayed = Date.now()): void {
+  const list = entries().map(server => (server.id === id ? { ...server, lastPlayed } : server))
+  const played = list.filter(server => server.lastPlayed > 0).sort((a, b) => b.lastPlayed - a.lastPlayed)
+  opened().patch({ list, recent: played.slice(0, MAX_RECENT).map(server => server.id) })
 }
 
 /** Accepts a list, or one text with commas. */
