@@ -359,6 +359,7 @@ describe('the instances', () => {
     const cases: [removed: string, next: string, isSame: boolean][] = [
       ['My Pack', 'my pack', true],
       ['Grüße', 'Größe', false],
+      ['Größe', 'Größe', true],
       ['Зима', 'Лето', false],
       [`${long} year`, `${long} house`, false],
       ['Pack 1.2', 'Pack 1-2', false],
@@ -369,7 +370,7 @@ describe('the instances', () => {
       const { id, gameDir } = instances.create({ name: removed })
       const world = makeWorld(gameDir, 'Home')
       mkdirSync(join(paths.instanceVersions(id), '1.21.11'))
-      assert.equal(instances.filesOf(id).returns, isSame, removed)
+      assert.ok(instances.filesOf(id).returns)
       await instances.remove(id)
       assert.deepEqual(
         instances.leftoverOf(` ${next} `),

@@ -90,11 +90,24 @@ export function lastRisks(id: string): [part: string, until: number][] {
   )
 }
 
-/** Call it when the player chooses a game folder: its worlds may be all that this instance has. */
-export function noteGameFolder({ id, gameDirOverride }: InstanceRecord): void {
+/**
+ * Call it when the player chooses a game folder, because its worlds may be all that this instance has, and when they remove
+ * the instance: only its name leads back to its files.
+ */
+export function noteInstance({ id, name, gameDirOverride }: InstanceRecord): void {
   const note = fieldsOf(readNote(noteOf(id)))
-  const instance = { ...fieldsOf(note?.instance), id, gameDirOverride }
+  const instance = { ...fieldsOf(note?.instance), id, name, gameDirOverride }
   changeNote(noteOf(id), { ...note, instance })
+}
+
+/** The ids of the instances that had this name in their last game, or when they were removed. */
+export function idsNoted(name: string): string[] {
+  return foldersIn(paths.instances)
+    .map(folder => folder.name)
+    .filter(id => {
+      const noted = fieldsOf(memberOf(readNote(noteOf(id)), 'instance'))
+      return noted?.id === id && noted.name === name
+    })
 }
 
 /** Call it when the player changes the setting for the shared folder, because they may lose the settings. */

@@ -18,7 +18,7 @@ import { logger } from '../util/logger.js'
 import { isPlainObject } from '../util/objects.js'
 import { Semaphore } from '../util/pool.js'
 import * as folders from './instance-folders.js'
-import { findInstances, foldersIn, lastVersion, nameOf, noteGameFolder } from './instance-recovery.js'
+import { findInstances, foldersIn, idsNoted, lastVersion, nameOf, noteInstance } from './instance-recovery.js'
 import * as removal from './instance-removal.js'
 import { JsonStore } from './json-store.js'
 import { paths } from './paths.js'
@@ -252,7 +252,7 @@ export function update(id: string, patch: InstancePatch): InstanceView {
   if (gameDirOverride !== undefined && isGameFolder(gameDirOverride)) next.gameDirOverride = gameDirOverride
   if (gameFolder(next) !== gameFolder(record)) moves.emit(id)
   replace(next)
-  if (next.gameDirOverride !== record.gameDirOverride) noteGameFolder(next)
+  if (next.gameDirOverride !== record.gameDirOverride) noteInstance(next)
   return decorate(next)
 }
 
@@ -263,12 +263,12 @@ export function filesOf(id: string): InstanceFiles {
   const game = gameFolder(record)
   const isMissing = !existsSync(game) && !isOurs(game)
   const files = removal.filesOf(id, game)
-  return { ...files, unread: isMissing ? game : files.unread, returns: plainId(record.name) === id }
+  return { ...files, unread: isMissing ? game : files.unread, returns: (oldId(record.name) ?? id) === id }
 }
 
 /** What a new instance of this name would take over; null if nothing. */
 export function leftoverOf(name: string): InstanceLeftover | null {
-  const id = plainId(name.trim())
+  const id = oldId(name.trim())
   if (!id || sharedFolder || isListed(id) || !existsSync(paths.instance(id))) return null
   const worlds = removal.worldsIn(paths.instanceGame(id)).length
   return { folder: paths.instance(id), worlds, version: worlds > 0 ? lastVersion(id) : '' }
@@ -291,6 +291,7 @@ export function remove(id: string, deleteFiles = false): Promise<InstanceView | 
     }
     requireWhole(id)
     if (deleteFiles) await deleteFolder(id)
+    else if (existsSync(paths.instance(id))) noteInstance(existing(id))
     // The list may have changed while the files were being deleted.
     const list = records().filter(record => record.id !== id)
     const { selected: chosen } = opened().data
@@ -506,14 +507,19 @@ function foldersOf(record: InstanceRecord): folders.Folders {
  * as before gets its old folder back, so a name that isn't whole in its id never gets the id of one that is.
  */
 function slugId(name: string): string {
-  const plain = plainId(name)
+  const old = oldId(name)
   // What is left of a removed instance must not come back in a new one.
-  if (plain && !isListed(plain) && !removal.restOf(plain)) return plain
+  if (old && !isListed(old) && !removal.restOf(old)) return old
   const base = shortened(name) || FALLBACK_ID
   let id: string
   do id = `${base}-${shortId(randomId(4), 4)}`
   while (isListed(id) || existsSync(paths.instance(id)))
   return id
+}
+
+/** The id that an instance of this name had, if there was one. */
+function oldId(name: string): string | undefined {
+  return plainId(name) ?? idsNoted(name).find(id => !isListed(id))
 }
 
 /** The id that only this name leads to; undefined if others do, too. */
