@@ -22,7 +22,7 @@ import * as instances from '#app/main/services/instances.js'
 import * as java from '#app/main/services/java/index.js'
 import * as jobs from '#app/main/services/jobs.js'
 import * as launch from '#app/main/services/minecraft/launch/launch.js'
-import { modsOf } from '#app/main/services/minecraft/launch/world-mods.js'
+import { modsOf, noteMods } from '#app/main/services/minecraft/launch/world-mods.js'
 import * as modBisect from '#app/main/services/mod-bisect.js'
 import * as mods from '#app/main/services/mods/index.js'
 import { paths } from '#app/main/services/paths.js'
@@ -394,11 +394,22 @@ describe('Play', () => {
     // Whoever has thrown it away confirms that once, on another day.
     let now = Date.now()
     t.mock.method(Date, 'now', () => now)
-    now += 24 * 3_600_000
-    await assert.rejects(play(), { code: 'E_WORLDS', message: /won’t be asked about these mods again/ })
+    const confirmTomorrow = async () => {
+      now += 24 * 3_600_000
+      await assert.rejects(play(), { code: 'E_WORLDS', message: /won’t be asked about these mods again/ })
+      await play({ risksWorlds: true })
+      now += 24 * 3_600_000
+      await play()
+    }
+    await confirmTomorrow()
+    const brought = join(game, 'saves', 'Brought')
+    mkdirSync(brought)
+    writeFileSync(join(brought, 'level.dat'), '')
+    const trains = { id: 'trains', name: 'Trains', version: '1', file: 'trains.jar' }
+    noteMods(brought, { gameVersion: '1.21.11', mods: [trains], savedAt: 0 })
+    await assert.rejects(play(), { code: 'E_WORLDS', message: /may have added there.* Trains/ })
     await play({ risksWorlds: true })
-    now += 24 * 3_600_000
-    await play()
+    await confirmTomorrow()
   })
 
   it('asks again on another day, until the player says that their worlds have nothing to lose', async t => {

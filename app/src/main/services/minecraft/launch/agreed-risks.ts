@@ -6,7 +6,7 @@ import * as accounts from '../../accounts/index.js'
 import { lastRisks } from '../../instance-recovery.js'
 import * as instances from '../../instances.js'
 
-export type RiskKind = 'folder' | 'version' | 'removed' | 'mods' | 'forge' | 'loader'
+export type RiskKind = 'folder' | 'version' | 'removed' | 'brought' | 'mods' | 'forge' | 'loader'
 
 export interface Risk {
   /** For the player. */
@@ -44,9 +44,10 @@ export function refuseUnknown(
   const unknown = risks.filter(({ stake }) => !stake.every(isKnown))
   if (unknown.length === 0) return risks.flatMap(({ stake }) => stake)
   const stake = unknown.flatMap(({ stake }) => stake)
-  const isOnly = (kind: RiskKind) => stake.every(part => part.startsWith(partOf(kind, '')))
+  const isOnly = (...kinds: RiskKind[]) =>
+    stake.every(part => kinds.some(kind => part.startsWith(partOf(kind, ''))))
   // Who still does without a mod on another day has thrown it away. Before, they may only have wanted to update it.
-  const isLast = isOnly('removed') && stake.every(part => known.has(answerTo(part)))
+  const isLast = isOnly('removed', 'brought') && stake.every(part => known.has(answerTo(part)))
   asked.set(instanceId, { stake, isLast })
   const reasons = unknown.map(({ reason }) => reason).join(' ')
   if (isOnly('folder')) throw new CodedError(FAILURES.away, reasons)

@@ -195,23 +195,33 @@ async function modRisks(
   const worlds = await Promise.all(
     worldsIn(instances.gamePath(instanceId)).map(async world => {
       const missing = await missingIn(world, inGame)
-      return missing.filter(({ lack }) => !isKnown(lack)).map(mod => ({ ...mod, world }))
+      // Nobody knows whether it was ever open with the mods that lay beside it.
+      const isBrought = !modsOf(world)?.savedAt
+      return missing
+        .filter(({ lack }) => !isKnown(lack))
+        .map(mod => ({ ...mod, world, kind: modRiskOf(mod.lack, isBrought) }))
     }),
   )
-  const missing = worlds.flat()
-  const risks = (['removed', 'mods'] as const).map(kind => {
-    const lost = missing.filter(({ lack }) => (lack === 'removed') === (kind === 'removed'))
+  const risks = (['removed', 'brought', 'mods'] as const).map(kind => {
+    const lost = worlds.flat().filter(mod => mod.kind === kind)
     const reasons = (Object.keys(LACKS) as Lack[]).flatMap(lack => {
       const names = lost.filter(mod => mod.lack === lack).map(({ name }) => name)
       return names.length > 0 ? LACKS[lack](someOf([...new Set(names)]), instanceId, inGame) : []
     })
     const atStake = [...new Set(lost.map(({ world }) => world))]
+    const added = kind === 'brought' ? 'may have added' : 'have added'
     return {
-      reason: `If you open ${worldNames(atStake)} now, everything that some mods have added there is lost. ${reasons.join(' ')}`,
+      reason: `If you open ${worldNames(atStake)} now, everything that some mods ${added} there is lost. ${reasons.join(' ')}`,
       stake: stakeOf(kind, [...new Set(lost.map(({ name }) => name))], atStake),
     }
   })
   return risks.filter(({ stake }) => stake.length > 0)
+}
+
+function modRiskOf(lack: Lack, isBrought: boolean): RiskKind {
+  if (lack === 'strange') return 'mods'
+  if (isBrought) return 'brought'
+  return lack === 'removed' ? 'removed' : 'mods'
 }
 
 /** Players bring their worlds from launchers with other loaders. */
