@@ -516,7 +516,7 @@ describe('Play', () => {
     await play()
   })
 
-  it('asks once in an evening what an old version costs the worlds of a newer one in the same folder', async () => {
+  it('asks once in an evening what an old version costs the worlds of a newer one in the same folder', async t => {
     serverMods.disable()
     world.route('https://meta.fabricmc.net/v2/versions/loader/1.8.9', { body: [] })
     const { id: current } = instances.create({ name: 'Current', version: '1.21.11' })
@@ -545,6 +545,9 @@ describe('Play', () => {
     await play(old)
     await play(current, {}, () => save('New'))
     await assert.rejects(play(old), { code: 'E_WORLDS', message: /“New”/ }, 'nobody has asked about this one')
+    rmSync(join(gameDirOverride, 'saves', 'New'), { recursive: true })
+    t.mock.timers.enable({ apis: ['Date'], now: Date.now() + 24 * 3_600_000 })
+    await play(old)
   })
 
   it('opens no worlds in a version that the next launcher won’t know', async () => {

@@ -72,17 +72,15 @@ export function partOf(kind: RiskKind, thing: string): string {
 
 /**
  * Call it when a game starts. Returns what the player has agreed to, and until when, for the next launcher. A risk that
- * is over by then needs a new answer if it returns. Only the answers about a version last for the evening: players go
- * back and forth between versions, also with several instances in one folder.
+ * is over by then needs a new answer if it returns, unless it came with a version: players go back and forth between
+ * these, also with several instances in one folder.
  */
 export function keepAnswers(instanceId: string, stakes: readonly string[]): Record<string, number> {
   const known = agreedTo(instanceId)
-  const now = Date.now()
   for (const [part, until] of known) {
     if (stakes.some(stake => part.startsWith(stake + OF_ACCOUNT))) continue
     const ofVersion = OF_VERSIONS.some(kind => part.startsWith(partOf(kind, '')))
-    if (ofVersion && until > now) known.set(part, Math.min(until, now + EVENING_MS))
-    else known.delete(part)
+    if (!ofVersion || until <= Date.now()) known.delete(part)
   }
   for (const id of instances.requireInstance(instanceId).sharesWith) agreed.set(id, known)
   asked.delete(instanceId)

@@ -28,7 +28,8 @@ const LACKS: Record<Lack, (names: string, instanceId: string, inGame: GameMods) 
   removed: names => `You’ve removed these: ${names}.`,
   strange: names =>
     `Another launcher has played there with mods that you don’t have, such as ${names}. Install them first.`,
-  off: names => `These are off: ${names}. Switch them on first.`,
+  off: (names, _, { gameVersion }) =>
+    `These are off: ${names}. Switch them on first. If they can’t run in ${gameVersion}, choose the version that you played before.`,
   outdated: (names, _, { passedOver }) =>
     `These are too new for other mods, so the game takes the older versions that you have, too: ${names}. Switch off ${someOf([...new Set([...passedOver.values()].flat())])} first.`,
   banned: names =>

@@ -40,7 +40,7 @@ export function bisectPanel(state: LogsPageState, { api, go, store, ui }: PageCo
       tight: true,
       title: 'Find the broken mod',
       blurb: run.active
-        ? 'Play each round until the game crashes, or until you’re sure it won’t. Use a new world: your own would lose blocks and items from mods that are off.'
+        ? 'Play each round until the game crashes, or until you’re sure it won’t. Use a new world, or a copy of the one in which it crashes: your own would lose blocks and items from mods that are off.'
         : 'The search is over.',
       body: [
         el('h3', { text: run.active ? roundTitle(run) : outcomeTitle(run) }),
