@@ -33,8 +33,8 @@ const NOTED_SINCE = [
 ] as const
 const NAME_LENGTH = 60
 const DAY_MS = 24 * 60 * 60 * 1000
-/** Worlds can be on another computer. */
-const CLOCKS_DIFFER_MS = 5 * 60 * 1000
+/** A slow disk takes a while, and worlds can be on another computer. But friends send small ones within minutes. */
+const WRITTEN_WITHIN_MS = 60 * 1000
 /** A file that changes twice within this time can keep its time. */
 const SETTLED_MS = 5000
 const NOTHING: WorldData = {
@@ -98,7 +98,7 @@ export function wasOpenSince(time: number, world: string): boolean {
 /** Whether the last game that has saved this world did it here: friends also copy theirs over the player's. */
 export function wasSavedHere(world: string): boolean {
   const writtenAt = statusOf(join(world, 'level.dat'))?.ctimeMs ?? 0
-  return savedAt(world) >= writtenAt - CLOCKS_DIFFER_MS
+  return savedAt(world) >= writtenAt - WRITTEN_WITHIN_MS
 }
 
 /** When a game has saved this world last, as it has noted that itself: a copied file can be new. */

@@ -169,6 +169,15 @@ test('worlds that come from other launchers need the mods that come with them, a
   await sleep(20)
   bring(id, 'Home', level(Date.now(), 'carts'))
   assert.deepEqual(await missing(id), ['carts: strange'])
+
+  // During a game, the player copies the friend's files over their own.
+  add(dir, 'trains')
+  await play(id, ['Home'])
+  assert.deepEqual(await missing(id), [])
+  add(dir, 'lamps')
+  await play(id, [], () => bring(id, 'Home', level(Date.now() - 90_000, 'carts')))
+  for (const mod of ['lamps', 'trains']) rmSync(join(dir, `${mod}-1.jar`))
+  assert.deepEqual(await missing(id), ['lamps: gone', 'trains: gone', 'carts: strange'])
 })
 
 test('a mod is there if the game has it in any form that knows what the world has', async () => {

@@ -13,7 +13,7 @@ import * as mods from '../../mods/index.js'
 import { isForged, isNewerThan, markOf, nameOfWorld, wasOpenSince } from '../../world-data.js'
 import * as fabric from '../install/fabric.js'
 import type { GameWorlds, NotedGame } from './launch-notes.js'
-import { missingIn, modsInGame, noteOpenWorlds, strangeMods } from './needed-mods.js'
+import { missingIn, modsInGame, noteOpenWorlds, strangeMods, wasReplaced } from './needed-mods.js'
 import { someOf } from './refusals.js'
 import { modsOf } from './world-mods.js'
 
@@ -41,7 +41,7 @@ export async function watchArrivals(game: WatchedGame): Promise<void> {
 
   async function look(name: string): Promise<void> {
     const world = join(saves, name)
-    const mark = markOf(world)
+    const mark = `${markOf(world)}${wasReplaced(game, world) ? ' replaced' : ''}`
     if (known.has(mark)) return
     known.add(mark)
     if (!mayHaveForge && isForged(world)) {

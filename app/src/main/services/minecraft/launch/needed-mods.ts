@@ -181,15 +181,30 @@ export function noteOpenWorlds(game: GameWorlds & Pick<NotedGame, 'folder' | 'st
   const played = readWorldMods(game.mods)
   if (folder === undefined || !played) return
   for (const world of worldsIn(folder)) {
-    const before = numberOf(memberOf(game.savedBefore, markOf(world)))
-    const isOpened =
-      before === undefined ? wasOpenSince(startedAt, world) : savedAt(world) !== before && wasSavedHere(world)
-    const noted = isOpened ? modsOf(world) : undefined
+    const before = savedBefore(game, world)
+    const saved = savedAt(world)
+    if (before === undefined ? !wasOpenSince(startedAt, world) : saved === before) continue
+    const noted = modsOf(world)
     // A friend's list may have come with the world.
-    if (!isOpened || noted?.savedAt === savedAt(world)) continue
-    const needed = before === undefined || isRound ? (noted?.mods ?? []) : []
-    const others = needed.filter(({ id }) => !played.mods.some(mod => mod.id === id))
+    if (noted?.savedAt === saved) continue
+    const isReplaced = wasReplaced(game, world)
+    const kept = before === undefined || isRound || isReplaced ? (noted?.mods ?? []) : []
+    const others = kept.filter(({ id }) => !played.mods.some(mod => mod.id === id))
     const next = isRound && noted ? noted : { ...played, mods: [...played.mods, ...others] }
-    noteMods(world, { ...next, savedAt: savedAt(world) })
+    // Until the time is that of the world, each start also looks for mods that only the world itself names.
+    noteMods(world, { ...next, savedAt: isReplaced ? (noted?.savedAt ?? 0) : saved })
   }
+}
+
+/**
+ * Whether the player seems to have copied a friend's state of this world over their own during this game. It may also have
+ * been saved here, on a disk with another clock, or a program has changed the file since.
+ */
+export function wasReplaced(game: GameWorlds, world: string): boolean {
+  const before = savedBefore(game, world)
+  return before !== undefined && savedAt(world) !== before && !wasSavedHere(world)
+}
+
+function savedBefore(game: GameWorlds, world: string): number | undefined {
+  return numberOf(memberOf(game.savedBefore, markOf(world)))
 }
