@@ -89,21 +89,17 @@ test('another server is found in the directory and added', async () => {
   await reads('.toast', 'already in your list')
 
   const connect = '[aria-label="Connect to Found by friends"]'
-  const cardAfterConnecting = async () => {
-    await launcher.click(connect)
-    await launcher.waitFor(`document.querySelector('${connect}').dataset.busy !== 'true'`)
-    return String(
-      await launcher.evaluate(`document.querySelector('${connect}').closest('.server-card').innerText`),
-    )
-  }
-  assert.doesNotMatch(await cardAfterConnecting(), /Played/)
+  const text = `document.querySelector('${connect}').closest('.server-card').innerText`
+  await launcher.click(connect)
   await reads('.toast', 'join Found by friends next time')
+  assert.doesNotMatch(String(await launcher.evaluate(text)), /Played/)
   await launcher.ask('play:kill')
   await launcher.waitFor(`pelto.invoke('play:status').then(({ running }) => !running)`)
 
   order(join(launcher.dataDir, 'instances', 'pelto-smp', 'game'), 'exit 1')
-  assert.doesNotMatch(await cardAfterConnecting(), /Played/)
+  await launcher.click(connect)
   await reads('.toast', 'closed right away')
+  await launcher.waitFor(`!${text}.includes('Played')`)
   await launcher.click('.toast[data-id^="crash"] .toast__close')
 })
 
