@@ -14,8 +14,11 @@ export const QUIET_MS = 1500
 const LONGEST_PAUSE = 20
 /** Half an hour. Thousands of chunks take minutes on an old disk, but a game that never stops does something else. */
 const LIMIT = 1200
-/** If the worlds are on another computer, their times are those of its clock. */
-const CLOCKS_DIFFER_MS = 5 * 60_000
+/**
+ * The clock of another computer with the worlds may be wrong by hours, and so may the own one until it has been set after
+ * its start. If too many worlds are watched, a game that hangs is only ended later.
+ */
+const CLOCKS_DIFFER_MS = 24 * 60 * 60_000
 
 /** Resolves once the worlds of a game that has started at this time haven't changed for a while. */
 export async function untilSaved(gameFolder: string, startedAt: number): Promise<void> {
