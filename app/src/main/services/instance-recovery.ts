@@ -4,7 +4,7 @@
  */
 import { type Dirent, existsSync, readdirSync, readFileSync, utimesSync } from 'node:fs'
 import { basename, dirname, join, relative, sep } from 'node:path'
-import type { InstanceRecord } from '../../shared/records/instances.js'
+import type { InstanceRecord, InstanceView } from '../../shared/records/instances.js'
 import { gameOf } from '../../shared/version-name.js'
 import { messageOf } from '../util/errors.js'
 import { bornAt, changedAt, statusOf } from '../util/file-times.js'
@@ -156,12 +156,13 @@ export function lastVersion(id: string): string {
 }
 
 /**
- * The version in which the worlds of this instance were played, if its folder is that of another one: players copy it from
- * their old computer.
+ * The version in which the worlds in the folder of this instance were played, if nobody has chosen another one for them:
+ * players copy the folder from their old computer, and let instances of different versions share one.
  */
-export function foreignVersion({ id, created }: Pick<InstanceRecord, 'id' | 'created'>): string | undefined {
+export function foreignVersion({ id, created, gameDir }: InstanceView): string | undefined {
   const played = fieldsOf(memberOf(readNote(noteOf(id)), 'instance'))
-  return played?.created === created ? undefined : textOf(played?.version)
+  if (played?.created !== created) return textOf(played?.version)
+  return wasPlayedIn(gameDir, [id]) ? undefined : versionOfWorlds(gameDir)
 }
 
 function noteOf(id: string): string {

@@ -514,6 +514,15 @@ describe('Play', () => {
     await play()
     instances.update(id, { version: '1.21.11' })
     await play()
+
+    // The instances begin to share a folder.
+    const { id: first } = instances.create({ name: 'First', version: '1.16.5' })
+    const noted = nbt.compound([['Version', nbt.compound([['Name', nbt.string('1.16.5')]])]])
+    const castle = join(instances.gamePath(first), 'saves', 'Castle')
+    mkdirSync(castle)
+    writeFileSync(join(castle, 'level.dat'), gzipSync(nbt.write({ root: nbt.compound([['Data', noted]]) })))
+    instances.update(id, { gameDirOverride: instances.gamePath(first) })
+    await assert.rejects(play(), { code: 'E_WORLDS', message: /Choose 1\.16\.5 for “Castle”/ })
   })
 
   it('asks once in an evening what an old version costs the worlds of a newer one in the same folder', async t => {

@@ -171,7 +171,6 @@ function versionRisk(
   }
 }
 
-/** Nobody has chosen the instance's version for worlds that come with their folder from another computer. */
 function upgradeRisk(instanceId: string): Risk | false {
   const instance = instances.requireInstance(instanceId)
   const { name, version, gameDir } = instance
