@@ -1,5 +1,14 @@
 import assert from 'node:assert/strict'
-import { cpSync, mkdirSync, readFileSync, renameSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import {
+  cpSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -212,14 +221,12 @@ test('a mod is there if the game has it in any form that knows what the world ha
     ],
   ]
   for (const [reason, files, expected] of cases) {
-    rmSync(dir, { recursive: true })
-    mkdirSync(dir)
+    for (const name of readdirSync(dir)) rmSync(join(dir, name))
     for (const [name, content] of Object.entries(files)) writeFileSync(join(dir, name), content)
     assert.deepEqual(await missing(id), expected, reason)
   }
   instances.update(id, { version: '26.2' })
-  rmSync(dir, { recursive: true })
-  mkdirSync(dir)
+  for (const name of readdirSync(dir)) rmSync(join(dir, name))
   add(dir, 'boats', '0.3')
   assert.deepEqual(await missing(id), [], 'releases for other versions of the game are numbered anew')
 })
