@@ -383,9 +383,9 @@ describe('Play', () => {
     writeFileSync(friends, boatsOf('1'))
     await mods.install(id, [friends])
     await mods.setEnabled(id, 'boats.jar', false)
-    await assert.rejects(play(), { code: 'E_WORLDS', message: /are off: Boats 2\./ })
+    await assert.rejects(play(), { code: 'E_WORLDS', message: /older versions now than these: Boats 2\./ })
     await mods.remove(id, 'boats.jar.disabled')
-    await assert.rejects(play(), { code: 'E_WORLDS', message: /removed these: Boats 2\./ })
+    await assert.rejects(play(), { code: 'E_WORLDS', message: /what only newer versions .* Boats 2\./ })
     await play({ risksWorlds: true }, 'Home')
     // As for an update.
     await mods.remove(id, 'boats-1.jar')

@@ -6,7 +6,7 @@ import * as accounts from '../../accounts/index.js'
 import { lastRisks } from '../../instance-recovery.js'
 import * as instances from '../../instances.js'
 
-export type RiskKind = 'folder' | 'version' | 'removed' | 'brought' | 'mods' | 'forge' | 'loader'
+export type RiskKind = 'folder' | 'version' | 'removed' | 'brought' | 'older' | 'mods' | 'forge' | 'loader'
 
 export interface Risk {
   /** For the player. */
@@ -47,17 +47,16 @@ export function refuseUnknown(
   const isOnly = (...kinds: RiskKind[]) =>
     stake.every(part => kinds.some(kind => part.startsWith(partOf(kind, ''))))
   // Who still does without a mod on another day has thrown it away. Before, they may only have wanted to update it.
-  const isLast = isOnly('removed', 'brought') && stake.every(part => known.has(answerTo(part)))
+  const isLast = isOnly('removed', 'brought', 'older') && stake.every(part => known.has(answerTo(part)))
   asked.set(instanceId, { stake, isLast })
   const reasons = unknown.map(({ reason }) => reason).join(' ')
   if (isOnly('folder')) throw new CodedError(FAILURES.away, reasons)
   const end = isLast
     ? 'You won’t be asked about these mods again.'
     : 'You won’t be asked again for some hours.'
-  throw new CodedError(
-    FAILURES.worlds,
-    `${reasons} If you play all the same, open only new worlds and servers. ${end}`,
-  )
+  // Whoever goes back to an earlier release has mostly decided what that costs.
+  const advice = isOnly('older') ? '' : ' If you play all the same, open only new worlds and servers.'
+  throw new CodedError(FAILURES.worlds, `${reasons}${advice} ${end}`)
 }
 
 /** What one of several players on this computer has agreed to, nobody has told the others. */

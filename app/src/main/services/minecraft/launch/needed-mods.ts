@@ -30,7 +30,7 @@ export interface GameMods {
 }
 
 /** Why a mod isn't in the game. The worlds of other launchers only give the ids of some of their mods. */
-export type Lack = 'gone' | 'removed' | 'off' | 'outdated' | 'banned' | 'ignored' | 'strange'
+export type Lack = 'gone' | 'removed' | 'off' | 'older' | 'outdated' | 'banned' | 'ignored' | 'strange'
 
 export interface MissingMod {
   /** For the player. */
@@ -111,7 +111,9 @@ async function missingOf({ gameVersion, mods }: WorldMods, game: GameMods): Prom
     const isOlder = loaded.length > 0
     const name = isOlder ? `${mod.name} ${mod.version}` : mod.name
     const other = same.find(isEnough)
-    const lack = other ? whyUnused(other, game) : isRemoved(mod, game) ? 'removed' : 'gone'
+    const unused = other ? whyUnused(other, game) : isRemoved(mod, game) ? 'removed' : 'gone'
+    // The loader may have chosen the older one by itself.
+    const lack: Lack = isOlder && unused !== 'outdated' ? 'older' : unused
     return { id: mod.id, isOlder, name, lack }
   })
   const inside = missing.some(({ isOlder }) => !isOlder) ? await game.idsInside() : []

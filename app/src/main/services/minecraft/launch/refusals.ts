@@ -30,12 +30,20 @@ const LACKS: Record<Lack, (names: string, instanceId: string, inGame: GameMods) 
     `Another launcher has played there with mods that you don’t have, such as ${names}. Install them first.`,
   off: (names, _, { gameVersion }) =>
     `These are off: ${names}. Switch them on first. If they can’t run in ${gameVersion}, choose the version that you played before.`,
+  older: names => `You have older versions now than these: ${names}.`,
   outdated: (names, _, { passedOver }) =>
     `These are too new for other mods, so the game takes the older versions that you have, too: ${names}. Switch off ${someOf([...new Set([...passedOver.values()].flat())])} first.`,
   banned: names =>
     `The launcher keeps these off, because they aren’t allowed on the servers: ${names}. Remove them if none of your worlds needs them.`,
   ignored: names =>
     `These aren’t made for Fabric: ${names}. Switch them off if none of your worlds needs them.`,
+}
+
+const LOSSES = {
+  removed: 'everything that some mods have added',
+  brought: 'everything that some mods may have added',
+  older: 'what only newer versions of your mods have added',
+  mods: 'everything that some mods have added',
 }
 
 /** When the search began that the last question was about. */
@@ -202,16 +210,15 @@ async function modRisks(
         .map(mod => ({ ...mod, world, kind: modRiskOf(mod.lack, isBrought) }))
     }),
   )
-  const risks = (['removed', 'brought', 'mods'] as const).map(kind => {
+  const risks = (['removed', 'brought', 'older', 'mods'] as const).map(kind => {
     const lost = worlds.flat().filter(mod => mod.kind === kind)
     const reasons = (Object.keys(LACKS) as Lack[]).flatMap(lack => {
       const names = lost.filter(mod => mod.lack === lack).map(({ name }) => name)
       return names.length > 0 ? LACKS[lack](someOf([...new Set(names)]), instanceId, inGame) : []
     })
     const atStake = [...new Set(lost.map(({ world }) => world))]
-    const added = kind === 'brought' ? 'may have added' : 'have added'
     return {
-      reason: `If you open ${worldNames(atStake)} now, everything that some mods ${added} there is lost. ${reasons.join(' ')}`,
+      reason: `If you open ${worldNames(atStake)} now, ${LOSSES[kind]} there is lost. ${reasons.join(' ')}`,
       stake: stakeOf(kind, [...new Set(lost.map(({ name }) => name))], atStake),
     }
   })
@@ -219,6 +226,7 @@ async function modRisks(
 }
 
 function modRiskOf(lack: Lack, isBrought: boolean): RiskKind {
+  if (lack === 'older') return 'older'
   if (lack === 'strange') return 'mods'
   if (isBrought) return 'brought'
   return lack === 'removed' ? 'removed' : 'mods'
