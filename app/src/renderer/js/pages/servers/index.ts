@@ -56,6 +56,8 @@ export function mount(host: HTMLElement, context: PageContext): PageView {
     () => clearInterval(clock),
     store.subscribe('instances', quick.update),
     store.subscribe('serverPings', showPings),
+    // A server counts as played if the game has got there.
+    store.subscribe('play', () => void servers.load()),
   ]
   return {
     destroy() {

@@ -159,11 +159,6 @@ export function savedServers({ api, store, toast, ui }: PageContext, changed: ()
     await attempt(api.servers.pingAll(), { title: 'Couldn’t ping the servers' })
   }
 
-  async function connect(server: ServerView): Promise<void> {
-    await ui.quickConnect(server)
-    await load()
-  }
-
   async function copyAddress(server: ServerView): Promise<void> {
     const { ok } = await attempt(navigator.clipboard.writeText(addressOf(server)), { silent: true })
     if (ok) toast.success('Address copied', esc(addressOf(server)))
@@ -185,7 +180,7 @@ export function savedServers({ api, store, toast, ui }: PageContext, changed: ()
     remove,
     ping,
     pingAll,
-    connect,
+    connect: ui.quickConnect,
     copyAddress,
   }
 }
