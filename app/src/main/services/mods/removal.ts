@@ -10,10 +10,12 @@ import { fileError, managedError, resolveModFile } from './switching.js'
 const log = logger.scope('mods')
 let lastRemoval = 0
 
-/** The names of all mod files that the player has removed from this instance, and not cleared away. */
-export function removedFiles(instanceId: string): string[] {
+/** The mod files that the player has removed from this instance, and not cleared away. */
+export function removedFiles(instanceId: string): { name: string; removedAt: number }[] {
   const trash = trashFolder(instanceId)
-  return listFolder(trash).flatMap(time => listFolder(join(trash, time)))
+  return listFolder(trash).flatMap(time =>
+    listFolder(join(trash, time)).map(name => ({ name, removedAt: Number(time) })),
+  )
 }
 
 function trashFolder(instanceId: string): string {

@@ -118,6 +118,10 @@ test('a world needs the mods of the last game in which it was open', async () =>
   assert.deepEqual(await missing(id), [])
   await mods.remove(id, 'boats-1.jar')
   assert.deepEqual(await missing(id), ['boats: removed'])
+  add(dir, 'boats')
+  await play(id, ['Home again'])
+  rmSync(join(dir, 'boats-1.jar'))
+  assert.deepEqual(await missing(id), ['boats: gone'], 'it was back meanwhile')
 })
 
 test('the mods of a world are known wherever the player brings it', async () => {

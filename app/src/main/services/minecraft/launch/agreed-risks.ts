@@ -6,7 +6,7 @@ import * as accounts from '../../accounts/index.js'
 import { lastRisks } from '../../instance-recovery.js'
 import * as instances from '../../instances.js'
 
-export type RiskKind = 'folder' | 'version' | 'removed' | 'brought' | 'older' | 'mods' | 'forge' | 'loader'
+export type RiskKind = 'folder' | 'version' | 'older' | 'mods' | 'forge' | 'loader'
 
 export interface Risk {
   /** For the player. */
@@ -46,8 +46,8 @@ export function refuseUnknown(
   const stake = unknown.flatMap(({ stake }) => stake)
   const isOnly = (...kinds: RiskKind[]) =>
     stake.every(part => kinds.some(kind => part.startsWith(partOf(kind, ''))))
-  // Who still does without a mod on another day has thrown it away. Before, they may only have wanted to update it.
-  const isLast = isOnly('removed', 'brought', 'older') && stake.every(part => known.has(answerTo(part)))
+  // Most have thrown a mod away if they still do without it on another day. Who is asked each evening reads nothing.
+  const isLast = isOnly('older', 'mods') && stake.every(part => known.has(answerTo(part)))
   asked.set(instanceId, { stake, isLast })
   const reasons = unknown.map(({ reason }) => reason).join(' ')
   if (isOnly('folder')) throw new CodedError(FAILURES.away, reasons)

@@ -14,7 +14,14 @@ import { compareVersions } from '../../mods/version-ranges.js'
 import { isForged, markOf, modsNamedBy, savedAt, wasOpenSince, wasSavedHere } from '../../world-data.js'
 import * as fabric from '../install/fabric.js'
 import type { GameWorlds, NotedGame } from './launch-notes.js'
-import { modsOf, type NeededMod, noteMods, readWorldMods, type WorldMods } from './world-mods.js'
+import {
+  modsOf,
+  type NeededMod,
+  type NotedMods,
+  noteMods,
+  readWorldMods,
+  type WorldMods,
+} from './world-mods.js'
 
 export interface GameMods {
   gameVersion: string
@@ -26,7 +33,7 @@ export interface GameMods {
   passedOver: PassedOver
   /** The ids of all mods inside the jars of those that are loaded. */
   idsInside(): Promise<readonly string[]>
-  removedFiles(): readonly string[]
+  removedFiles(): ReturnType<typeof mods.removedFiles>
 }
 
 /** Why a mod isn't in the game. The worlds of other launchers only give the ids of some of their mods. */
@@ -98,7 +105,7 @@ export async function missingIn(world: string, game: GameMods): Promise<MissingM
 }
 
 /** The mods of this list that the game doesn't have, or only in an older version, which doesn't know everything. */
-async function missingOf({ gameVersion, mods }: WorldMods, game: GameMods): Promise<MissingMod[]> {
+async function missingOf({ gameVersion, mods, savedAt }: NotedMods, game: GameMods): Promise<MissingMod[]> {
   // Releases for other versions of the game are often numbered anew.
   const isComparable = gameVersion === game.gameVersion
   const missing = mods.flatMap(mod => {
@@ -111,7 +118,7 @@ async function missingOf({ gameVersion, mods }: WorldMods, game: GameMods): Prom
     const isOlder = loaded.length > 0
     const name = isOlder ? `${mod.name} ${mod.version}` : mod.name
     const other = same.find(isEnough)
-    const unused = other ? whyUnused(other, game) : isRemoved(mod, game) ? 'removed' : 'gone'
+    const unused = other ? whyUnused(other, game) : isRemoved(mod, savedAt, game) ? 'removed' : 'gone'
     // The loader may have chosen the older one by itself.
     const lack: Lack = isOlder && unused !== 'outdated' ? 'older' : unused
     return { id: mod.id, isOlder, name, lack }
@@ -126,8 +133,10 @@ function isSame({ modId, provides, baseName }: ListedMod, { id, file }: NeededMo
   return modId === id || provides?.includes(id) === true
 }
 
-function isRemoved({ file }: NeededMod, game: GameMods): boolean {
-  return mods.formsOf(file).some(name => game.removedFiles().includes(name))
+/** Whether the player has removed this mod since that time. They may have installed it again before. */
+function isRemoved({ file }: NeededMod, since: number, game: GameMods): boolean {
+  const names = mods.formsOf(file)
+  return game.removedFiles().some(({ name, removedAt }) => removedAt > since && names.includes(name))
 }
 
 function whyUnused(mod: ListedMod, { ignored, passedOver }: GameMods): Lack {

@@ -40,7 +40,6 @@ const LACKS: Record<Lack, (names: string, instanceId: string, inGame: GameMods) 
 }
 
 const LOSSES = {
-  removed: 'everything that some mods have added',
   brought: 'everything that some mods may have added',
   older: 'what only newer versions of your mods have added',
   mods: 'everything that some mods have added',
@@ -207,29 +206,31 @@ async function modRisks(
       const isBrought = !modsOf(world)?.savedAt
       return missing
         .filter(({ lack }) => !isKnown(lack))
-        .map(mod => ({ ...mod, world, kind: modRiskOf(mod.lack, isBrought) }))
+        .map(mod => ({ ...mod, world, loss: lossOf(mod.lack, isBrought) }))
     }),
   )
-  const risks = (['removed', 'brought', 'older', 'mods'] as const).map(kind => {
-    const lost = worlds.flat().filter(mod => mod.kind === kind)
+  const risks = (['brought', 'older', 'mods'] as const).map(loss => {
+    const lost = worlds.flat().filter(mod => mod.loss === loss)
     const reasons = (Object.keys(LACKS) as Lack[]).flatMap(lack => {
       const names = lost.filter(mod => mod.lack === lack).map(({ name }) => name)
       return names.length > 0 ? LACKS[lack](someOf([...new Set(names)]), instanceId, inGame) : []
     })
     const atStake = [...new Set(lost.map(({ world }) => world))]
     return {
-      reason: `If you open ${worldNames(atStake)} now, ${LOSSES[kind]} there is lost. ${reasons.join(' ')}`,
-      stake: stakeOf(kind, [...new Set(lost.map(({ name }) => name))], atStake),
+      reason: `If you open ${worldNames(atStake)} now, ${LOSSES[loss]} there is lost. ${reasons.join(' ')}`,
+      stake: stakeOf(
+        loss === 'older' ? 'older' : 'mods',
+        [...new Set(lost.map(({ name }) => name))],
+        atStake,
+      ),
     }
   })
   return risks.filter(({ stake }) => stake.length > 0)
 }
 
-function modRiskOf(lack: Lack, isBrought: boolean): RiskKind {
+function lossOf(lack: Lack, isBrought: boolean): keyof typeof LOSSES {
   if (lack === 'older') return 'older'
-  if (lack === 'strange') return 'mods'
-  if (isBrought) return 'brought'
-  return lack === 'removed' ? 'removed' : 'mods'
+  return isBrought && lack !== 'strange' ? 'brought' : 'mods'
 }
 
 /** Players bring their worlds from launchers with other loaders. */
