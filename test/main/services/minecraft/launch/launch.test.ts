@@ -433,7 +433,11 @@ describe('Play', () => {
     assert.deepEqual(noted(), ['Boats', 'Home'], 'nor does the next launcher ask on this evening')
     await play()
     sleepFor(12)
-    await assert.rejects(play(), { code: 'E_WORLDS', message: /Boats.*about these mods again/ }, 'it was for an evening')
+    await assert.rejects(
+      play(),
+      { code: 'E_WORLDS', message: /Boats.*about these mods again/ },
+      'it was for an evening',
+    )
     await play({ risksWorlds: true, risksForGood: true })
     sleepFor(1000)
     assert.ok(
