@@ -123,7 +123,11 @@ function marked(instanceId: string, result: ModSearchResult): ModSearchResult {
   return { ...result, hits: result.hits.map(hit => ({ ...hit, installed: isInstalled(hit) })) }
 }
 
-export async function install(
+export function install(instanceId: string, request: ModrinthInstallRequest): Promise<ModrinthInstallResult> {
+  return mods.whileArriving(instanceId, () => installNow(instanceId, request))
+}
+
+async function installNow(
   instanceId: string,
   { projectId, versionId }: ModrinthInstallRequest,
 ): Promise<ModrinthInstallResult> {

@@ -9,7 +9,7 @@ import * as index from './mod-index.js'
 import { clearStaging } from './staging.js'
 import { unwatchAll, watch } from './watching.js'
 
-export { isWorkingWith, makeModsFolder, playingWith } from './folder.js'
+export { areArriving, isWorkingWith, makeModsFolder, playingWith, whileArriving } from './folder.js'
 export { ICON_DIR } from './icons.js'
 export { type ModPart, readParts } from './inner-mods.js'
 export { type InstallSource, install, sanitizeInstallName } from './install.js'

@@ -23,7 +23,7 @@ import { isUnsafeEntry, ZipArchive, ZipError } from '../../util/zip.js'
 import * as instances from '../instances.js'
 import { isBlocking } from './flag-matcher.js'
 import { checkJarFlag } from './flags.js'
-import { makeModsFolder } from './folder.js'
+import { makeModsFolder, whileArriving } from './folder.js'
 import { describe, startsLikeArchive, whyUnreadable } from './library.js'
 import { disabledForm, enabledForm, isDisabled, isModFile, withMark } from './names.js'
 import { stagingFolder } from './staging.js'
@@ -75,7 +75,7 @@ export async function install(
     skipped: [],
     dir,
   }
-  await instances.workIn(instanceId, async () => {
+  const place = async () => {
     for (const [index, source] of sources.entries()) {
       const path = typeof source === 'string' ? source : source.path
       if (typeof path !== 'string' || path === '') continue
@@ -95,7 +95,8 @@ export async function install(
     if (result.installed.length > 0) await flushFolder(dir)
     result.blocked = result.installed.filter(({ blocked }) => blocked).length
     for (const { name } of [...result.installed]) await examine(join(dir, name), instanceId, result)
-  })
+  }
+  await whileArriving(instanceId, () => instances.workIn(instanceId, place))
   return result
 }
 

@@ -381,9 +381,11 @@ describe('Play', () => {
     // A friend's older version, for which the player switches off the newer one.
     const friends = join(root, 'boats-1.jar')
     writeFileSync(friends, boatsOf('1'))
-    await mods.install(id, [friends])
+    const installed = mods.install(id, [friends])
+    await assert.rejects(play(), /still being installed/)
+    await installed
     await mods.setEnabled(id, 'boats.jar', false)
-    await assert.rejects(play(), { code: 'E_WORLDS', message: /older versions now than these: Boats 2\./ })
+    await assert.rejects(play(), { code: 'E_WORLDS', message: /are off: Boats 2\./ })
     await mods.remove(id, 'boats.jar.disabled')
     await assert.rejects(play(), { code: 'E_WORLDS', message: /what only newer versions .* Boats 2\./ })
     await play({ risksWorlds: true }, 'Home')

@@ -201,7 +201,7 @@ test('a mod is there if the game has it in any form that knows what the world ha
   const pack = fabricMod('ships', { jars: [{ file: 'META-INF/jars/boats.jar' }] }, parts)
   const cases: [reason: string, files: Record<string, Buffer | string>, expected: string[]][] = [
     ['a newer version', { 'new.jar': fabricMod('boats', { version: '2.1' }) }, []],
-    ['an older one', { 'old.jar': fabricMod('boats', { version: '1.9' }) }, ['boats 2.0: older']],
+    ['an older one', { 'old.jar': fabricMod('boats', { version: '1.9' }) }, ['boats 2.0: gone']],
     ['it has another id now', { 'new.jar': fabricMod('ships', { provides: ['boats'] }) }, []],
     ['it is part of another mod now', { 'ships.jar': pack }, []],
     ['a click', { 'boats-2.0.jar.disabled': fabricMod('boats', { version: '2.0' }) }, ['boats: off']],

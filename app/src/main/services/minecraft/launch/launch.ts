@@ -44,6 +44,7 @@ import { notedCrash } from './launch-notes.js'
 import { contentOf, modsInGame, noteBroughtWorlds } from './needed-mods.js'
 import {
   NEEDS_MODS,
+  refuseArrivingMods,
   refuseEmptyFolder,
   refuseHalfTheMods,
   refuseLostMods,
@@ -94,6 +95,7 @@ export async function launch(request: LaunchRequest = {}): Promise<LaunchResult>
   const { id: instanceId, version } = chosenInstance(request)
   refuseHalfTheMods(instanceId, request)
   refuseLostMods(instanceId)
+  refuseArrivingMods(instanceId)
   modBisect.prepareRound(instanceId)
   // From here on, the instance's own version is the one that it has in the end: the player may change it.
   const wish = { ...request, instanceId, version: request.version === version ? '' : (request.version ?? '') }
@@ -227,6 +229,7 @@ async function start(spec: LaunchSpec, request: LaunchRequest, loader: LoaderRes
   const check = () => {
     if (isQuitting) throw new CancelledError(CANCELLED)
     refuseHalfTheMods(instanceId, request)
+    refuseArrivingMods(instanceId)
     // The last steps take a moment, too.
     if (!isOtherVersion(request, instance)) refuseOtherVersion(spec)
     if (instances.gamePath(instanceId) !== spec.gameDirectory) throw new Error(OTHER_FOLDER)

@@ -119,8 +119,8 @@ async function missingOf({ gameVersion, mods, savedAt }: NotedMods, game: GameMo
     const name = isOlder ? `${mod.name} ${mod.version}` : mod.name
     const other = same.find(isEnough)
     const unused = other ? whyUnused(other, game) : isRemoved(mod, savedAt, game) ? 'removed' : 'gone'
-    // The loader may have chosen the older one by itself.
-    const lack: Lack = isOlder && unused !== 'outdated' ? 'older' : unused
+    // Otherwise, the player may get the newer one back.
+    const lack: Lack = isOlder && unused === 'removed' ? 'older' : unused
     return { id: mod.id, isOlder, name, lack }
   })
   const inside = missing.some(({ isOlder }) => !isOlder) ? await game.idsInside() : []

@@ -8,6 +8,7 @@ import { foreignVersion, knowsGame, missedWorlds, wasPlayedIn } from '../../inst
 import { worldsIn } from '../../instance-removal.js'
 import * as instances from '../../instances.js'
 import * as modBisect from '../../mod-bisect.js'
+import * as mods from '../../mods/index.js'
 import { paths } from '../../paths.js'
 import { isForged, isNewerThan, markOf, nameOfWorld, savedAt } from '../../world-data.js'
 import * as fabric from '../install/fabric.js'
@@ -68,6 +69,14 @@ export function refuseHalfTheMods(instanceId: string, { searchRound }: LaunchReq
   throw new CodedError(
     FAILURES.search,
     `You’re looking for a broken mod in ${instanceName}, so some of your mods are off. ${loss}`,
+  )
+}
+
+/** Worlds that the player has brought mostly have no list of mods yet, so nobody would miss those that come later. */
+export function refuseArrivingMods(instanceId: string): void {
+  if (!mods.areArriving(instanceId)) return
+  throw new Error(
+    'Your mods are still being installed, and the game would start without them. Press Play again once they’re there.',
   )
 }
 
