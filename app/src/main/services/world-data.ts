@@ -11,6 +11,8 @@ interface WorldData {
   name: string
   version: string | undefined
   savedAt: number | undefined
+  /** How long it was played; undefined if it doesn't say. */
+  ticks: number | undefined
   isForged: boolean
   /** The ids of mods. */
   mods: string[]
@@ -32,6 +34,8 @@ const NOTED_SINCE = [
   ['BorderSize', Date.parse('2014-09-02')],
 ] as const
 const NAME_LENGTH = 60
+/** Two hours. */
+const TRIED_TICKS = 2 * 60 * 60 * 20
 const DAY_MS = 24 * 60 * 60 * 1000
 /** A slow disk takes a while, and worlds can be on another computer. But friends send small ones within minutes. */
 const WRITTEN_WITHIN_MS = 60 * 1000
@@ -41,6 +45,7 @@ const NOTHING: WorldData = {
   name: '',
   version: undefined,
   savedAt: undefined,
+  ticks: undefined,
   isForged: false,
   mods: [],
   notes: [],
@@ -101,6 +106,11 @@ export function wasSavedHere(world: string): boolean {
   return savedAt(world) >= writtenAt - WRITTEN_WITHIN_MS
 }
 
+/** Whether the player has only had a look at this world, as to try a mod in it. */
+export function isHardlyPlayed(world: string): boolean {
+  return (dataOf(world).ticks ?? TRIED_TICKS) < TRIED_TICKS
+}
+
 /** When a game has saved this world last, as it has noted that itself: a copied file can be new. */
 export function savedAt(world: string): number {
   return dataOf(world).savedAt ?? changedAt(join(world, 'level.dat'))
@@ -133,7 +143,8 @@ function readLevel(level: Buffer): Partial<WorldData> {
   const data = dataIn(level)
   const packs = memberOf(memberOf(data, 'DataPacks'), 'Enabled')
   const enabled = packs?.type === TAG.LIST ? packs.value.map(asString) : []
-  const time = memberOf(data, 'LastPlayed')
+  const lastPlayed = memberOf(data, 'LastPlayed')
+  const time = memberOf(data, 'Time')
   return {
     // Players choose colours for names, too.
     name: withoutTurns(asString(memberOf(data, 'LevelName')) ?? '')
@@ -141,7 +152,8 @@ function readLevel(level: Buffer): Partial<WorldData> {
       .trim()
       .slice(0, NAME_LENGTH),
     version: asString(memberOf(memberOf(data, 'Version'), 'Name')),
-    savedAt: time?.type === TAG.LONG ? Number(time.value) : undefined,
+    savedAt: lastPlayed?.type === TAG.LONG ? Number(lastPlayed.value) : undefined,
+    ticks: time?.type === TAG.LONG ? Number(time.value) : undefined,
     mods: enabled.flatMap(name => PACK_OF_MOD.exec(name ?? '')?.[1] ?? []),
     notes: NOTED_SINCE.map(([name]) => name).filter(name => memberOf(data, name)),
   }

@@ -434,12 +434,20 @@ describe('Play', () => {
     const noted = () => lastRisks(id).map(([part]) => part.split(' ')[1])
     assert.deepEqual(noted(), ['Boats', 'Home'], 'nor does the next launcher ask on this evening')
     await play()
-    sleepFor(12)
-    await assert.rejects(
-      play(),
-      { code: 'E_WORLDS', message: /Boats.*about these mods again/ },
-      'it was for an evening',
-    )
+    for (const hours of [12, 36, 60]) {
+      sleepFor(hours)
+      await assert.rejects(
+        play(),
+        { code: 'E_WORLDS', message: /Boats.*again for some hours/ },
+        'on a server',
+      )
+      await play({ risksWorlds: true })
+    }
+    const time = nbt.compound([['Time', { type: nbt.TAG.LONG, value: 9000n }]])
+    writeFileSync(join(home, 'level.dat'), gzipSync(nbt.write({ root: nbt.compound([['Data', time]]) })))
+    sleepFor(84)
+    const last = { code: 'E_WORLDS', message: /about these mods again/ }
+    await assert.rejects(play(), last, 'it was only a test world')
     await play({ risksWorlds: true, risksForGood: true })
     sleepFor(1000)
     assert.ok(

@@ -13,6 +13,8 @@ export interface Risk {
   reason: string
   /** Everything that it is about. As soon as there is more, the player is asked again. */
   stake: readonly string[]
+  /** The player probably has nothing to lose, so the answer of a second day counts for good. */
+  isMinor?: boolean
 }
 
 /** Whoever only wants to play on a server may open their worlds on the next day. */
@@ -46,8 +48,7 @@ export function refuseUnknown(
   const stake = unknown.flatMap(({ stake }) => stake)
   const isOnly = (...kinds: RiskKind[]) =>
     stake.every(part => kinds.some(kind => part.startsWith(partOf(kind, ''))))
-  // Most have thrown a mod away if they still do without it on another day. Who is asked each evening reads nothing.
-  const isLast = isOnly('older', 'mods') && stake.every(part => known.has(answerTo(part)))
+  const isLast = unknown.every(({ isMinor }) => isMinor) && stake.every(part => known.has(answerTo(part)))
   asked.set(instanceId, { stake, isLast })
   const reasons = unknown.map(({ reason }) => reason).join(' ')
   if (isOnly('folder')) throw new CodedError(FAILURES.away, reasons)

@@ -10,7 +10,7 @@ import * as instances from '../../instances.js'
 import * as modBisect from '../../mod-bisect.js'
 import * as mods from '../../mods/index.js'
 import { paths } from '../../paths.js'
-import { isForged, isNewerThan, markOf, nameOfWorld, savedAt } from '../../world-data.js'
+import { isForged, isHardlyPlayed, isNewerThan, markOf, nameOfWorld, savedAt } from '../../world-data.js'
 import * as fabric from '../install/fabric.js'
 import type { LaunchSpec, PreparedLaunch } from '../types.js'
 import { partOf, type Risk, type RiskKind, refuseUnknown } from './agreed-risks.js'
@@ -225,7 +225,9 @@ async function modRisks(
       return names.length > 0 ? LACKS[lack](someOf([...new Set(names)]), instanceId, inGame) : []
     })
     const atStake = [...new Set(lost.map(({ world }) => world))]
+    const isRemoved = lost.every(({ lack }) => lack === 'removed')
     return {
+      isMinor: loss !== 'mods' || isRemoved || atStake.every(isHardlyPlayed),
       reason: `If you open ${worldNames(atStake)} now, ${LOSSES[loss]} there is lost. ${reasons.join(' ')}`,
       stake: stakeOf(
         loss === 'older' ? 'older' : 'mods',
