@@ -33,6 +33,9 @@ import { until } from '../../../../until.js'
 import { jar } from '../../../../world/jar.js'
 import { fabricMod, startLibrary } from '../../mods/mods-folder.js'
 
+/** A busy computer takes this long. */
+const LATER_MS = 1000
+
 const { emptyInstance } = startLibrary()
 accounts.init()
 
@@ -64,10 +67,10 @@ function bring(id: string, world: string, saved = level(0, 'minecraft')): string
   return pathOf(id, world)
 }
 
-/** As the running game does, some time after it has made the folder. */
+/** As the running game does, some time after it has changed the folder. */
 function save(id: string, world: string): void {
   mkdirSync(pathOf(id, world), { recursive: true })
-  bring(id, world, level(Date.now() + 10, 'minecraft'))
+  bring(id, world, level(Date.now() + LATER_MS, 'minecraft'))
 }
 
 /** A game that opens these worlds, or makes them. */
@@ -116,6 +119,7 @@ test('a world needs the mods of the last game in which it was open', async () =>
   assert.deepEqual(await missing(id), ['boats: gone'], 'a backup')
   add(dir, 'boats')
   assert.deepEqual(await missing(id), [])
+  await sleep(LATER_MS)
   await mods.remove(id, 'boats-1.jar')
   assert.deepEqual(await missing(id), ['boats: removed'])
   add(dir, 'boats')
