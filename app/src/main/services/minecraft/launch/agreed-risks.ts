@@ -46,8 +46,7 @@ export function refuseUnknown(
   const unknown = risks.filter(({ stake }) => !stake.every(isKnown))
   if (unknown.length === 0) return risks.flatMap(({ stake }) => stake)
   const stake = unknown.flatMap(({ stake }) => stake)
-  const isOnly = (...kinds: RiskKind[]) =>
-    stake.every(part => kinds.some(kind => part.startsWith(partOf(kind, ''))))
+  const isOnly = (kind: RiskKind) => stake.every(part => part.startsWith(partOf(kind, '')))
   const isLast = unknown.every(({ isMinor }) => isMinor) && stake.every(part => known.has(answerTo(part)))
   asked.set(instanceId, { stake, isLast })
   const reasons = unknown.map(({ reason }) => reason).join(' ')
