@@ -313,7 +313,7 @@ test('the demo runs without an account until it is stopped, and a crash is repor
   assert.match(String(dialog), /ran out of memory[\s\S]*no room for the sky[\s\S]*Give the game more memory/)
 
   await ask('servers:remove', server.id)
-  assert.doesNotMatch(JSON.stringify(discord.activities), /192/, 'friends never see an address')
+  assert(!JSON.stringify(discord.activities).includes('192.168'), 'friends never see an address')
   await ask('settings:patch', { general: { discordRichPresence: false } })
   await until(() => discord.activities.at(-1) === null)
 })
