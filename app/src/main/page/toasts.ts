@@ -7,7 +7,13 @@ import type { LinkEvent } from '../../shared/records/discord.js'
 import type { RuntimeResolution } from '../../shared/records/java.js'
 import type { GameFailedEvent, GameLog, GameStoppedEvent } from '../../shared/records/launch.js'
 import type { LogAnalysis } from '../../shared/records/logs.js'
-import type { FlagNotice, ModEvent, ModsNeededEvent, WorldTooNewEvent } from '../../shared/records/mods.js'
+import type {
+  FlagNotice,
+  ModEvent,
+  ModsNeededEvent,
+  ModsTooLateEvent,
+  WorldTooNewEvent,
+} from '../../shared/records/mods.js'
 import type { BrandModsEvent, ReleaseEvent } from '../../shared/records/server-mods.js'
 import type { ToastAction } from '../../shared/records/shell.js'
 import type { StatsEvent } from '../../shared/records/stats.js'
@@ -117,7 +123,7 @@ export function showModChange(event: ModEvent): void {
     })
     return
   }
-  if (event.type === 'needed' || event.type === 'tooNew') {
+  if (event.type === 'needed' || event.type === 'tooNew' || event.type === 'tooLate') {
     const { world } = event
     send('event:toast', {
       kind: 'error',
@@ -126,6 +132,8 @@ export function showModChange(event: ModEvent): void {
       isUrgent: true,
       isOfGame: true,
       sticky: true,
+      // One for each mod would fill the window.
+      ...(event.type === 'tooLate' && { id: 'mods-too-late' }),
     })
     // The player is on the way back to the game.
     showOrReopen()
@@ -141,7 +149,10 @@ export function showModChange(event: ModEvent): void {
   })
 }
 
-function dangerOf(event: ModsNeededEvent | WorldTooNewEvent): string {
+function dangerOf(event: ModsNeededEvent | WorldTooNewEvent | ModsTooLateEvent): string {
+  if (event.type === 'tooLate') {
+    return `The running game doesn’t have these mods yet: ${event.added}. Worlds that need them would lose everything that they have added. Close the game, then play again.`
+  }
   if (event.type === 'tooNew') {
     return 'A newer version has saved it. In the running game, you can lose everything in it. Close the game and choose a newer version for this world.'
   }

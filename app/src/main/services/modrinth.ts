@@ -124,7 +124,11 @@ function marked(instanceId: string, result: ModSearchResult): ModSearchResult {
 }
 
 export function install(instanceId: string, request: ModrinthInstallRequest): Promise<ModrinthInstallResult> {
-  return mods.whileArriving(instanceId, () => installNow(instanceId, request))
+  const hits = [...searchCache.values()].flatMap(({ value }) => value.hits)
+  const title = hits.find(({ id }) => id === request.projectId)?.title
+  return mods.whileArriving(instanceId, title === undefined ? [] : [title], () =>
+    installNow(instanceId, request),
+  )
 }
 
 async function installNow(

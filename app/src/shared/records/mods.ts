@@ -279,4 +279,15 @@ export interface WorldTooNewEvent {
   world: string
 }
 
-export type ModEvent = ModFlaggedEvent | FolderChangeEvent | ModsNeededEvent | WorldTooNewEvent
+/** The player has installed mods that worlds from another launcher may need, and a game runs without them. */
+export interface ModsTooLateEvent {
+  type: 'tooLate'
+  instanceId: string
+  /** Some of the worlds, for the player. */
+  world: string
+  /** The names of some of the mods, for the player. */
+  added: string
+}
+
+export type ModEvent =
+  ModFlaggedEvent | FolderChangeEvent | ModsNeededEvent | WorldTooNewEvent | ModsTooLateEvent

@@ -460,6 +460,22 @@ test('each jar is copied once, a different one with the same name gets another, 
   assert.deepEqual(existsSync(paths.temp) ? readdirSync(paths.temp) : [], [])
 })
 
+test('a modpack that mostly names its mods is no complete install', async () => {
+  const { id } = emptyInstance()
+  const pack = join(root, 'winter.zip')
+  const list = { minecraft: { version: '1.21.11' }, files: [{ projectID: 1 }, { projectID: 2 }] }
+  writeFileSync(
+    pack,
+    jar({ 'manifest.json': JSON.stringify(list), 'overrides/mods/own.jar': fabricMod('own') }),
+  )
+  const { installed, failed } = await mods.install(id, [pack])
+  assert.deepEqual(
+    installed.map(({ name }) => name),
+    ['own.jar'],
+  )
+  assert.match(failed[0]?.reason ?? '', /needs 2 files that its own launcher downloads/)
+})
+
 test("a mod that an antivirus deletes right away doesn't count as installed", async () => {
   const { id, dir } = emptyInstance()
   const sources = ['risky.jar', 'safe.jar'].map(name => join(root, name))

@@ -19,25 +19,6 @@ export function sharersOf(instanceId: string): string[] {
   return [instanceId, ...(instances.get(instanceId)?.sharesWith ?? [])]
 }
 
-/** The mods folders into which the launcher is installing something, once for each install. */
-const growing: string[] = []
-
-/** Whether mods for this instance are still on their way. */
-export function areArriving(instanceId: string): boolean {
-  return growing.includes(instances.modsPath(instanceId))
-}
-
-/** Runs an install. No game of the instance starts until it's done. */
-export async function whileArriving<T>(instanceId: string, install: () => Promise<T>): Promise<T> {
-  const folder = instances.modsPath(instanceId)
-  growing.push(folder)
-  try {
-    return await install()
-  } finally {
-    growing.splice(growing.indexOf(folder), 1)
-  }
-}
-
 /** Creates an instance's mods folder if it's missing, and returns it. */
 export function makeModsFolder(instanceId: string): string {
   const dir = instances.modsPath(instanceId)

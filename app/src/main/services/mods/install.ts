@@ -6,6 +6,7 @@ import { Transform } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { withoutTurns } from '../../../shared/reading-direction.js'
 import type { ModInstallProgress, ModInstallResult } from '../../../shared/records/mods.js'
+import { amount } from '../../util/amount.js'
 import { messageOf } from '../../util/errors.js'
 import {
   deletedByOthers,
@@ -17,13 +18,14 @@ import {
 } from '../../util/files.js'
 import { hashFile } from '../../util/hash.js'
 import { untilReleased, whenReleased } from '../../util/held.js'
+import { fieldsOf, listOf, memberOf, parseJson } from '../../util/json.js'
 import { logger } from '../../util/logger.js'
 import { Semaphore } from '../../util/pool.js'
 import { isUnsafeEntry, ZipArchive, ZipError } from '../../util/zip.js'
 import * as instances from '../instances.js'
 import { isBlocking } from './flag-matcher.js'
 import { checkJarFlag } from './flags.js'
-import { makeModsFolder, whileArriving } from './folder.js'
+import { makeModsFolder } from './folder.js'
 import { describe, startsLikeArchive, whyUnreadable } from './library.js'
 import { disabledForm, enabledForm, isDisabled, isModFile, withMark } from './names.js'
 import { stagingFolder } from './staging.js'
@@ -48,6 +50,8 @@ const MAX_ARCHIVE_BYTES = 4 * 1024 ** 3
 const CHUNK_BYTES = 1024 * 1024
 /** Windows opens a device of this name instead of the file, whatever its ending. */
 const DEVICE_NAME = /^(con|prn|aux|nul|com[\d¹²³]|lpt[\d¹²³])\s*\./i
+const PACK_LIST = 'manifest.json'
+const MAX_LIST_BYTES = 4 * 1024 * 1024
 /** Folder for macOS's own notes about the files of an archive. */
 const MAC_NOTES = '__MACOSX'
 
@@ -57,7 +61,7 @@ const placing = new Semaphore(1)
 
 /**
  * If a source fails, the result says why, and the others are still installed. Throws if the instance was
- * removed.
+ * removed. Call it inside `whileArriving`.
  */
 export async function install(
   instanceId: string,
@@ -96,7 +100,7 @@ export async function install(
     result.blocked = result.installed.filter(({ blocked }) => blocked).length
     for (const { name } of [...result.installed]) await examine(join(dir, name), instanceId, result)
   }
-  await whileArriving(instanceId, () => instances.workIn(instanceId, place))
+  await instances.workIn(instanceId, place)
   return result
 }
 
@@ -143,7 +147,9 @@ async function* placeFromArchive(path: string, dir: string, onCopy: OnCopy): Asy
   let staging: string | undefined
   try {
     const jars = archive.entryList.filter(({ name, isDirectory }) => !isDirectory && isJarEntry(name))
-    if (jars.length === 0) throw new Error('There are no mods in this archive.')
+    const others = modsNamedIn(archive)
+    const incomplete = `This modpack also needs ${amount(others, 'file')} that its own launcher downloads. Install its other mods before you open its worlds.`
+    if (jars.length === 0) throw new Error(others > 0 ? incomplete : 'There are no mods in this archive.')
     const total = jars.reduce((sum, { uncompressedSize }) => sum + uncompressedSize, 0)
     if (total > MAX_ARCHIVE_BYTES) throw new Error('The mods in this archive are too large.')
     staging = await stagingFolder()
@@ -154,10 +160,20 @@ async function* placeFromArchive(path: string, dir: string, onCopy: OnCopy): Asy
       await writeWhole(file, await archive.readAsync(entry, MAX_JAR_BYTES))
       yield await placeModFile(file, posix.basename(entry.name), dir, copied => onCopy(copied, place))
     }
+    if (others > 0) throw new Error(incomplete)
   } finally {
     archive.close()
     if (staging) await rm(staging, { recursive: true, force: true }).catch(() => {})
   }
+}
+
+/** Most modpacks only have a list of their mods, with numbers from a catalogue in place of names. */
+function modsNamedIn(archive: ZipArchive): number {
+  if (!archive.has(PACK_LIST)) return 0
+  const list = parseJson(archive.read(PACK_LIST, MAX_LIST_BYTES))
+  return memberOf(list, 'minecraft') === undefined
+    ? 0
+    : (listOf(memberOf(list, 'files'), fieldsOf)?.length ?? 0)
 }
 
 function isJarEntry(name: string): boolean {

@@ -124,9 +124,8 @@ function tellResult({ installed, failed, blocked, others }: ModInstallReply, ign
     tellSwitchedOff(others.switchedOff),
   ].filter(Boolean)
   const isOnPage = router.currentId() === 'mods'
-  toast.success(
-    `${formatCount(installed.length, 'mod')} installed`,
-    notes.join(' · ') || 'Ready for the next game.',
-    { actions: isOnPage ? [] : [{ id: 'open:mods', label: 'Show mods' }] },
-  )
+  const tell = failed.length > 0 ? toast.warn : toast.success
+  tell(`${formatCount(installed.length, 'mod')} installed`, notes.join(' · ') || 'Ready for the next game.', {
+    actions: isOnPage ? [] : [{ id: 'open:mods', label: 'Show mods' }],
+  })
 }

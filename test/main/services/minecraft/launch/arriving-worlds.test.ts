@@ -5,11 +5,13 @@ import { test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { gzipSync } from 'node:zlib'
 import * as instances from '#app/main/services/instances.js'
-import { watchArrivals } from '#app/main/services/minecraft/launch/arriving-worlds.js'
+import { warnOfRunningGame, watchArrivals } from '#app/main/services/minecraft/launch/arriving-worlds.js'
+import { noteMods } from '#app/main/services/minecraft/launch/world-mods.js'
 import * as mods from '#app/main/services/mods/index.js'
 import * as nbt from '#app/main/util/nbt.js'
 import type { ModEvent } from '#app/shared/records/mods.js'
 import { until } from '../../../../until.js'
+import { jar } from '../../../../world/jar.js'
 import { startLibrary } from '../../mods/mods-folder.js'
 
 const { emptyInstance } = startLibrary()
@@ -43,4 +45,24 @@ test('the player is warned of newer worlds that arrive in an old game, also unde
       { ...about, world: '“Large”' },
     ]),
   )
+})
+
+test('mods that are installed during a game are missed by worlds from another launcher, but not by those played here', async t => {
+  const { id, dir } = emptyInstance()
+  const home = join(instances.gamePath(id), 'saves', 'Home')
+  mkdirSync(home, { recursive: true })
+  writeFileSync(join(home, 'level.dat'), '')
+  const boats = { 'fabric.mod.json': '{"schemaVersion":1,"id":"boats","name":"Boats"}' }
+  writeFileSync(join(dir, 'boats.jar'), jar({ ...boats, 'assets/boats/blockstates/boat.json': '{}' }))
+  instances.protectRunning(running => running === id)
+  const told: ModEvent[] = []
+  const stopListening = mods.on(event => event.type === 'tooLate' && told.push(event))
+  t.after(() => {
+    stopListening()
+    instances.protectRunning(() => false)
+  })
+  await warnOfRunningGame(id, ['boats.jar'])
+  noteMods(home, { gameVersion: '', mods: [], savedAt: 1 })
+  await warnOfRunningGame(id, ['boats.jar'])
+  assert.deepEqual(told, [{ type: 'tooLate', instanceId: id, world: '“Home”', added: 'Boats' }])
 })

@@ -381,7 +381,7 @@ describe('Play', () => {
     // A friend's older version, for which the player switches off the newer one.
     const friends = join(root, 'boats-1.jar')
     writeFileSync(friends, boatsOf('1'))
-    const installed = mods.install(id, [friends])
+    const installed = mods.whileArriving(id, ['boats-1.jar'], () => mods.install(id, [friends]))
     await assert.rejects(play(), /still being installed/)
     await installed
     await mods.setEnabled(id, 'boats.jar', false)
@@ -412,6 +412,26 @@ describe('Play', () => {
     await assert.rejects(play(), { code: 'E_WORLDS', message: /may have added there.* Trains/ })
     await play({ risksWorlds: true })
     await confirmTomorrow()
+  })
+
+  it('asks about mods that the player has chosen for worlds from another launcher, and that aren’t in the game', async () => {
+    serverMods.disable()
+    const { id } = instances.create({ name: 'From elsewhere', version: '1.21.11' })
+    const game = instances.gamePath(id)
+    mkdirSync(join(game, 'saves', 'Home'), { recursive: true })
+    writeFileSync(join(game, 'saves', 'Home', 'level.dat'), '')
+    writeFileSync(join(game, 'mods', 'boats.jar.disabled'), boatsOf('2'))
+    await assert.rejects(launch.launch({ instanceId: id }), { code: 'E_WORLDS', message: /are off: Boats\./ })
+    await mods.setEnabled(id, 'boats.jar.disabled', true)
+    const broken = mods.whileArriving(id, ['Lamps'], async () => {
+      throw new Error('The line is broken.')
+    })
+    await assert.rejects(broken)
+    const message = /“Home”.*never installed: Lamps\./
+    await assert.rejects(launch.launch({ instanceId: id }), { code: 'E_WORLDS', message })
+    await mods.whileArriving(id, ['Lamps'], async () => ({ failed: [] }))
+    await launch.launch({ instanceId: id })
+    await stop()
   })
 
   it('asks again on another day, until the player says that their worlds have nothing to lose', async t => {

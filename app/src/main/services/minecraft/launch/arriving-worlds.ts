@@ -14,7 +14,7 @@ import { isForged, isNewerThan, markOf, nameOfWorld, wasOpenSince } from '../../
 import * as fabric from '../install/fabric.js'
 import type { GameWorlds, NotedGame } from './launch-notes.js'
 import { missingIn, modsInGame, noteOpenWorlds, strangeMods, wasReplaced } from './needed-mods.js'
-import { someOf } from './refusals.js'
+import { someOf, worldNames } from './refusals.js'
 import { modsOf } from './world-mods.js'
 
 type WatchedGame = { ended: Promise<unknown> } & GameWorlds &
@@ -73,4 +73,18 @@ export async function watchArrivals(game: WatchedGame): Promise<void> {
   }, LOOK_MS).unref()
   const stop = () => clearInterval(timer)
   ended.then(stop, stop)
+}
+
+/**
+ * Call it when these mod files were installed. A running game doesn't have them, and nobody knows what worlds need that have
+ * come from another launcher.
+ */
+export async function warnOfRunningGame(instanceId: string, files: readonly string[]): Promise<void> {
+  if (mods.playingWith(instanceId) === undefined) return
+  const worlds = worldsIn(instances.gamePath(instanceId)).filter(world => !modsOf(world)?.savedAt)
+  const added = (await mods.list(instanceId)).mods
+    .filter(({ enabled, addsContent, fileName }) => enabled && addsContent && files.includes(fileName))
+    .map(({ displayName }) => displayName)
+  if (worlds.length === 0 || added.length === 0) return
+  mods.tell({ type: 'tooLate', instanceId, world: worldNames(worlds), added: someOf(added) })
 }

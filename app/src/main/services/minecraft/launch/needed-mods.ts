@@ -6,6 +6,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ListedMod, ModLoaderId } from '../../../../shared/records/mods.js'
 import { memberOf, numberOf } from '../../../util/json.js'
+import { wasPlayedIn } from '../../instance-recovery.js'
 import { worldsIn } from '../../instance-removal.js'
 import * as instances from '../../instances.js'
 import * as mods from '../../mods/index.js'
@@ -31,13 +32,18 @@ export interface GameMods {
   /** The loader leaves them out without a word, because they're made for another one. */
   ignored: readonly ListedMod[]
   passedOver: PassedOver
+  /** What worlds from another launcher may need, too: names of mods that the player has chosen here in vain. */
+  neverArrived: readonly string[]
+  /** Nothing was played in this folder yet. */
+  isFirst: boolean
   /** The ids of all mods inside the jars of those that are loaded. */
   idsInside(): Promise<readonly string[]>
   removedFiles(): ReturnType<typeof mods.removedFiles>
 }
 
 /** Why a mod isn't in the game. The worlds of other launchers only give the ids of some of their mods. */
-export type Lack = 'gone' | 'removed' | 'off' | 'older' | 'outdated' | 'banned' | 'ignored' | 'strange'
+export type Lack =
+  'gone' | 'never' | 'removed' | 'off' | 'older' | 'outdated' | 'banned' | 'ignored' | 'strange'
 
 export interface MissingMod {
   /** For the player. */
@@ -57,12 +63,16 @@ export async function modsInGame(instanceId: string): Promise<GameMods> {
   const isForeign = fabric.plan(instance).foreign === true
   const ignored = listed.filter(({ enabled, loader }) => enabled && !isForeign && OTHER_LOADERS.has(loader))
   const loaded = listed.filter(mod => mod.enabled && !ignored.includes(mod) && !passedOver.has(mod))
+  const isHere = (name: string) =>
+    listed.some(({ displayName, baseName }) => displayName === name || baseName === name)
   return {
     gameVersion: instance.version,
     listed,
     loaded,
     ignored,
     passedOver,
+    neverArrived: mods.neverArrived(instanceId).filter(name => !isHere(name)),
+    isFirst: !wasPlayedIn(instance.gameDir, [instanceId, ...instance.sharesWith]),
     // Both take time, and mostly nobody needs them.
     idsInside: once(() => idsIn(loaded)),
     removedFiles: once(() => mods.removedFiles(instanceId)),
@@ -92,9 +102,21 @@ export function contentOf({ gameVersion, loaded }: GameMods): WorldMods {
   }
 }
 
+/**
+ * What worlds may need that were never open here. Whoever has brought them with their mods may have switched some off before
+ * the first game.
+ */
+function broughtWith(game: GameMods): NotedMods {
+  const ids = game.loaded.map(({ modId }) => modId)
+  const off = game.listed.filter(
+    ({ enabled, blocked, modId }) => !enabled && !blocked && !ids.includes(modId),
+  )
+  return { ...contentOf({ ...game, loaded: [...game.loaded, ...(game.isFirst ? off : [])] }), savedAt: 0 }
+}
+
 /** The mods that this world would miss in this game. */
 export async function missingIn(world: string, game: GameMods): Promise<MissingMod[]> {
-  const noted = modsOf(world) ?? { ...contentOf(game), savedAt: 0 }
+  const noted = modsOf(world) ?? broughtWith(game)
   const missing = await missingOf(noted, game)
   const ignored = noted.savedAt === 0 ? neverLoaded(game) : []
   const ids = noted.mods.map(({ id }) => plain(id))
@@ -147,14 +169,15 @@ function whyUnused(mod: ListedMod, { ignored, passedOver }: GameMods): Lack {
 
 /**
  * Players bring their worlds and mods from other launchers. This one switches banned mods off, and Fabric opens worlds
- * without a word if it can't load their mods.
+ * without a word if it can't load their mods. Others have never arrived.
  */
 function neverLoaded(game: GameMods): MissingMod[] {
   const loaded = game.loaded.map(({ modId }) => modId)
-  return game.listed
+  const unloaded = game.listed
     .filter(mod => mod.addsContent && (mod.blocked || game.ignored.includes(mod)))
     .filter(({ modId }) => !modId || !loaded.includes(modId))
     .map(mod => ({ name: mod.displayName, lack: whyUnused(mod, game) }))
+  return [...unloaded, ...game.neverArrived.map(name => ({ name, lack: 'never' as const }))]
 }
 
 /** The mods that a world from another launcher names and that aren't here. */
@@ -175,7 +198,7 @@ function plain(id: string): string {
  * opens them here for the first time.
  */
 export async function noteBroughtWorlds(instanceId: string, inGame: GameMods): Promise<void> {
-  const brought = { ...contentOf(inGame), savedAt: 0 }
+  const brought = broughtWith(inGame)
   for (const world of worldsIn(instances.gamePath(instanceId))) {
     if (!modsOf(world)) noteMods(world, brought)
     // There can be hundreds.

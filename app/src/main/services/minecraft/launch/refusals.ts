@@ -26,6 +26,7 @@ const LEFT_BY_GAMES = ['logs', 'options.txt']
 const LACKS: Record<Lack, (names: string, instanceId: string, inGame: GameMods) => string> = {
   gone: (names, instanceId) =>
     `Not here any more: ${names}. Install them first, or connect their drive. A virus scanner may also have removed them from ${instances.modsPath(instanceId)}.`,
+  never: names => `You’ve chosen these, but they were never installed: ${names}. Install them first.`,
   removed: names => `You’ve removed these: ${names}.`,
   strange: names =>
     `Another launcher has played there with mods that you don’t have, such as ${names}. Install them first.`,
@@ -284,7 +285,7 @@ export function refuseOtherVersion({ instance: { id, version } }: Pick<PreparedL
 }
 
 /** Those first that were played last. */
-function worldNames(worlds: readonly string[]): string {
+export function worldNames(worlds: readonly string[]): string {
   return someOf(worlds.toSorted((one, other) => savedAt(other) - savedAt(one)).map(nameOfWorld))
 }
 
