@@ -75,3 +75,24 @@ test('worlds get an older version of a mod only on the way back to an earlier ve
     )
   }
 })
+
+test('of a mod that is there for several versions of the game, worlds only need the release that can run', async () => {
+  const { id, dir } = emptyInstance()
+  const boat = { 'assets/boats/blockstates/boat.json': '' }
+  for (const [version, minecraft] of [
+    ['2', '1.21.11'],
+    ['3', '26.3'],
+  ] as const) {
+    writeFileSync(
+      join(dir, `boats-${version}.jar`),
+      fabricMod('boats', { version, depends: { minecraft } }, boat),
+    )
+  }
+  const { mods: listed } = await mods.list(id)
+  const releasesFor = async (game: string) =>
+    (await mods.thoseFor(game, listed)).map(({ version }) => version)
+  assert.deepEqual(
+    [await releasesFor('1.21.11'), await releasesFor('26.3'), await releasesFor('1.20')],
+    [['2'], ['3'], ['2', '3']],
+  )
+})

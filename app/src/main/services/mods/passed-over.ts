@@ -36,6 +36,20 @@ export async function passedOver(listed: readonly ListedMod[]): Promise<PassedOv
   return found
 }
 
+/** Leaves out releases for other versions of the game where there's one for this version: Fabric takes that. */
+export async function thoseFor(gameVersion: string, listed: readonly ListedMod[]): Promise<ListedMod[]> {
+  const foreign = new Set<ListedMod>()
+  const fabricMods = listed.filter(({ loader }) => loader === 'fabric')
+  for (const id of new Set(fabricMods.filter(mod => mod.addsContent).map(({ modId }) => modId))) {
+    const releases = fabricMods.filter(({ modId }) => modId === id)
+    if (!id || releases.length < 2) continue
+    const ranges = await Promise.all(releases.map(mod => acceptedBy(mod, 'minecraft')))
+    const others = releases.filter((_, index) => !fits(gameVersion, ranges[index] ?? []))
+    if (releases.some(mod => mod.enabled && !others.includes(mod))) for (const mod of others) foreign.add(mod)
+  }
+  return listed.filter(mod => !foreign.has(mod))
+}
+
 export function newestFirst(one: ListedMod, other: ListedMod): number {
   return compareVersions(other.version ?? '', one.version ?? '')
 }

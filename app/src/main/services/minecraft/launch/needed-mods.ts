@@ -55,10 +55,10 @@ const OTHER_LOADERS: ReadonlySet<ModLoaderId> = new Set(['forge', 'neoforge', 'q
 
 export async function modsInGame(instanceId: string): Promise<GameMods> {
   const instance = instances.requireInstance(instanceId)
+  const all = (await mods.list(instanceId)).mods
   // The loader reads no other spelling of the ending.
-  const listed = (await mods.list(instanceId)).mods.filter(
-    ({ enabled, fileName }) => !enabled || fileName.endsWith('.jar'),
-  )
+  const readable = all.filter(({ enabled, fileName }) => !enabled || fileName.endsWith('.jar'))
+  const listed = await mods.thoseFor(instance.version, readable)
   const passedOver = await mods.passedOver(listed)
   const isForeign = fabric.plan(instance).foreign === true
   const ignored = listed.filter(({ enabled, loader }) => enabled && !isForeign && OTHER_LOADERS.has(loader))
