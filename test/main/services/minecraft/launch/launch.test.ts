@@ -391,7 +391,12 @@ describe('Play', () => {
     await play({ risksWorlds: true }, 'Home')
     // As for an update.
     await mods.remove(id, 'boats-1.jar')
-    await assert.rejects(play(), { code: 'E_WORLDS', message: /removed these: Boats\./ })
+    const sister = instances.create({ name: 'In the same folder', version: '1.21.11' })
+    instances.update(sister.id, { gameDirOverride: game })
+    for (const instanceId of [sister.id, id]) {
+      await assert.rejects(play({ instanceId }), { code: 'E_WORLDS', message: /removed these: Boats\./ })
+    }
+    instances.update(sister.id, { gameDirOverride: '' })
     await play({ risksWorlds: true })
     // Whoever has thrown it away confirms that once, on another day.
     let now = Date.now()

@@ -63,6 +63,7 @@ export async function modsInGame(instanceId: string): Promise<GameMods> {
   const isForeign = fabric.plan(instance).foreign === true
   const ignored = listed.filter(({ enabled, loader }) => enabled && !isForeign && OTHER_LOADERS.has(loader))
   const loaded = listed.filter(mod => mod.enabled && !ignored.includes(mod) && !passedOver.has(mod))
+  const players = [instanceId, ...instance.sharesWith]
   const isHere = (name: string) =>
     listed.some(({ displayName, baseName }) => displayName === name || baseName === name)
   return {
@@ -72,10 +73,10 @@ export async function modsInGame(instanceId: string): Promise<GameMods> {
     ignored,
     passedOver,
     neverArrived: mods.neverArrived(instanceId).filter(name => !isHere(name)),
-    isFirst: !wasPlayedIn(instance.gameDir, [instanceId, ...instance.sharesWith]),
+    isFirst: !wasPlayedIn(instance.gameDir, players),
     // Both take time, and mostly nobody needs them.
     idsInside: once(() => idsIn(loaded)),
-    removedFiles: once(() => mods.removedFiles(instanceId)),
+    removedFiles: once(() => players.flatMap(mods.removedFiles)),
   }
 }
 
