@@ -2,16 +2,10 @@
 
 import { basename } from 'node:path'
 import { system } from '../../platform/index.js'
-import type {
-  ModInstallResult,
-  ModListResult,
-  ModProgressEvent,
-  WithModStats,
-} from '../../shared/records/mods.js'
+import type { ModListResult, ModProgressEvent, WithModStats } from '../../shared/records/mods.js'
 import { send } from '../page/push.js'
 import { warnOfFlag } from '../page/toasts.js'
 import * as instances from '../services/instances.js'
-import { warnOfRunningGame } from '../services/minecraft/launch/arriving-worlds.js'
 import * as modrinth from '../services/modrinth.js'
 import * as mods from '../services/mods/index.js'
 import * as settings from '../services/settings.js'
@@ -66,9 +60,7 @@ define('mods:browse', ({ query = {} }) => modrinth.search(currentInstanceId(), q
 
 define('mods:installProject', async ({ projectId, versionId, instanceId: wanted }) => {
   const instanceId = chosen(wanted)
-  const result = await modrinth.install(instanceId, { projectId, versionId })
-  await warnOfRunningGame(instanceId, namesOf(result))
-  return withStats(instanceId, result)
+  return withStats(instanceId, await modrinth.install(instanceId, { projectId, versionId }))
 })
 
 define('mods:install', async ({ payload }) => {
@@ -94,8 +86,10 @@ define('mods:install', async ({ payload }) => {
         send('event:modProgress', last)
       }),
     )
-    const others = await mods.replaceOthers(instanceId, namesOf(result))
-    await warnOfRunningGame(instanceId, namesOf(result))
+    const others = await mods.replaceOthers(
+      instanceId,
+      result.installed.map(({ name }) => name),
+    )
     const { mods: list, stats } = await mods.list(instanceId)
     for (const notice of result.flagged) warnOfFlag(result.dir, notice)
     return { ...result, instanceId, stats, mods: list, others }
@@ -104,10 +98,6 @@ define('mods:install', async ({ payload }) => {
     send('event:modProgress', { ...last, phase: 'done' })
   }
 })
-
-function namesOf({ installed }: Pick<ModInstallResult, 'installed'>): string[] {
-  return installed.map(({ name }) => name)
-}
 
 /** The instance that a page has shown. The player may have selected another one since. */
 function chosen(instanceId?: string): string {

@@ -210,7 +210,8 @@ function lastPlayed(id: string): string {
   return newest.find(name => gameOf(name) === played) ?? ''
 }
 
-function versionOfWorlds(game: string): string | undefined {
+/** The version in which the world was played that was saved last. */
+export function versionOfWorlds(game: string): string | undefined {
   const files = worldsIn(game).map(world => join(world, 'level.dat'))
   const [newest = ''] = newestFirst(files.filter(path => existsSync(path)))
   return versionOfWorld(dirname(newest))

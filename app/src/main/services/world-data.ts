@@ -16,6 +16,8 @@ interface WorldData {
   isForged: boolean
   /** The ids of mods. */
   mods: string[]
+  /** Whether no mod was there when it was saved last; undefined if it doesn't say. */
+  isPlain: boolean | undefined
   /** Those of `NOTED_SINCE` that are there. */
   notes: string[]
 }
@@ -28,6 +30,8 @@ const FORGE_MARKS = ['fml', 'FML'].map(name =>
 )
 /** The data packs of mods are named after them. Fabric's own and those of the game say nothing about mods. */
 const PACK_OF_MOD = /^(?!minecraft:|fabric:)([a-z][\w-]{1,63}):/
+/** Whatever else is there comes with a mod, a mod loader or an experiment of the game. */
+const PLAIN_PACK = /^(vanilla$|file\/)/
 /** What the game notes in each world, and the releases of 1.9 and 1.8, the first versions that did. */
 const NOTED_SINCE = [
   ['Version', Date.parse('2016-02-29')],
@@ -48,6 +52,7 @@ const NOTHING: WorldData = {
   ticks: undefined,
   isForged: false,
   mods: [],
+  isPlain: undefined,
   notes: [],
 }
 
@@ -91,6 +96,11 @@ export function isForged(world: string): boolean {
  */
 export function modsNamedBy(world: string): readonly string[] {
   return dataOf(world).mods
+}
+
+/** Whether a world was last open without mods, like most that players download. Worlds from before 1.13 don't say. */
+export function isPlain(world: string): boolean {
+  return dataOf(world).isPlain ?? false
 }
 
 /** Whether a game has opened this world since that time, here: friends send worlds that they have just left. */
@@ -154,6 +164,7 @@ function readLevel(level: Buffer): Partial<WorldData> {
     version: asString(memberOf(memberOf(data, 'Version'), 'Name')),
     savedAt: lastPlayed?.type === TAG.LONG ? Number(lastPlayed.value) : undefined,
     ticks: time?.type === TAG.LONG ? Number(time.value) : undefined,
+    isPlain: enabled.length > 0 ? enabled.every(name => PLAIN_PACK.test(name ?? '')) : undefined,
     mods: enabled.flatMap(name => PACK_OF_MOD.exec(name ?? '')?.[1] ?? []),
     notes: NOTED_SINCE.map(([name]) => name).filter(name => memberOf(data, name)),
   }

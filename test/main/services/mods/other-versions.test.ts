@@ -89,10 +89,19 @@ test('of a mod that is there for several versions of the game, worlds only need 
     )
   }
   const { mods: listed } = await mods.list(id)
-  const releasesFor = async (game: string) =>
-    (await mods.thoseFor(game, listed)).map(({ version }) => version)
+  const releasesFor = async (game: string) => {
+    const others = await mods.releasesForOthers(game, listed)
+    return listed.filter(mod => !others.has(mod)).map(({ version }) => version)
+  }
   assert.deepEqual(
     [await releasesFor('1.21.11'), await releasesFor('26.3'), await releasesFor('1.20')],
     [['2'], ['3'], ['2', '3']],
   )
+  instances.update(id, { version: '26.3' })
+  const switchAll = async (enabled: boolean) => {
+    await mods.setEnabledBulk(id, enabled)
+    return readdirSync(dir).sort()
+  }
+  assert.deepEqual(await switchAll(false), ['boats-2.jar.disabled', 'boats-3.jar.disabled'])
+  assert.deepEqual(await switchAll(true), ['boats-2.jar.disabled', 'boats-3.jar'])
 })

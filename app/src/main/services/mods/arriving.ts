@@ -1,10 +1,9 @@
 /**
- * Mods that are on their way into a folder. Lines break, and players close the launcher meanwhile. Worlds from another
- * launcher have no list of their mods yet, so these would be missed only once the game has opened them.
+ * Mods that are on their way into a folder. Players close the launcher meanwhile. Worlds from another one have no list of
+ * their mods yet, so nobody would miss these before the game has opened the worlds.
  */
 import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import type { ModInstallResult } from '../../../shared/records/mods.js'
 import { messageOf } from '../../util/errors.js'
 import { writeWholeSync } from '../../util/files.js'
 import { fieldsOf, parseJson } from '../../util/json.js'
@@ -26,9 +25,9 @@ export function areArriving(instanceId: string): boolean {
 
 /**
  * Runs an install. No game of the instance starts until it's done. `names` are what the player has chosen: they count as
- * missing if the install fails, or if the launcher ends before it does.
+ * missing if the launcher ends first. Why an install has failed, the player learns at once.
  */
-export async function whileArriving<T extends Pick<ModInstallResult, 'failed'>>(
+export async function whileArriving<T>(
   instanceId: string,
   names: readonly string[],
   install: () => Promise<T>,
@@ -37,15 +36,10 @@ export async function whileArriving<T extends Pick<ModInstallResult, 'failed'>>(
   const note = noteIn(folder)
   growing.push(folder)
   try {
-    noteMissing(note, names, [])
-    const result = await install()
-    noteMissing(
-      note,
-      result.failed.map(({ source }) => source),
-      names,
-    )
-    return result
+    noteMissing(note, names)
+    return await install()
   } finally {
+    noteMissing(note, [], names)
     growing.splice(growing.indexOf(folder), 1)
   }
 }
@@ -60,7 +54,7 @@ function noteIn(modsFolder: string): string {
   return join(dirname(modsFolder), NOTE)
 }
 
-function noteMissing(file: string, missing: readonly string[], arrived: readonly string[]): void {
+function noteMissing(file: string, missing: readonly string[], arrived: readonly string[] = []): void {
   // The folder may be on a drive that isn't connected. It must not seem to be there.
   if (!existsSync(dirname(file))) return
   try {

@@ -50,7 +50,8 @@ const MAX_ARCHIVE_BYTES = 4 * 1024 ** 3
 const CHUNK_BYTES = 1024 * 1024
 /** Windows opens a device of this name instead of the file, whatever its ending. */
 const DEVICE_NAME = /^(con|prn|aux|nul|com[\d¹²³]|lpt[\d¹²³])\s*\./i
-const PACK_LIST = 'manifest.json'
+/** What the two common kinds of modpacks call their list. */
+const PACK_LISTS = ['manifest.json', 'modrinth.index.json']
 const MAX_LIST_BYTES = 4 * 1024 * 1024
 /** Folder for macOS's own notes about the files of an archive. */
 const MAC_NOTES = '__MACOSX'
@@ -169,11 +170,9 @@ async function* placeFromArchive(path: string, dir: string, onCopy: OnCopy): Asy
 
 /** Most modpacks only have a list of their mods, with numbers from a catalogue in place of names. */
 function modsNamedIn(archive: ZipArchive): number {
-  if (!archive.has(PACK_LIST)) return 0
-  const list = parseJson(archive.read(PACK_LIST, MAX_LIST_BYTES))
-  return memberOf(list, 'minecraft') === undefined
-    ? 0
-    : (listOf(memberOf(list, 'files'), fieldsOf)?.length ?? 0)
+  const name = PACK_LISTS.find(name => archive.has(name))
+  const list = name && parseJson(archive.read(name, MAX_LIST_BYTES))
+  return listOf(memberOf(list, 'files'), fieldsOf)?.length ?? 0
 }
 
 function isJarEntry(name: string): boolean {

@@ -36,18 +36,37 @@ export async function passedOver(listed: readonly ListedMod[]): Promise<PassedOv
   return found
 }
 
-/** Leaves out releases for other versions of the game where there's one for this version: Fabric takes that. */
-export async function thoseFor(gameVersion: string, listed: readonly ListedMod[]): Promise<ListedMod[]> {
-  const foreign = new Set<ListedMod>()
-  const fabricMods = listed.filter(({ loader }) => loader === 'fabric')
-  for (const id of new Set(fabricMods.filter(mod => mod.addsContent).map(({ modId }) => modId))) {
-    const releases = fabricMods.filter(({ modId }) => modId === id)
-    if (!id || releases.length < 2) continue
-    const ranges = await Promise.all(releases.map(mod => acceptedBy(mod, 'minecraft')))
-    const others = releases.filter((_, index) => !fits(gameVersion, ranges[index] ?? []))
-    if (releases.some(mod => mod.enabled && !others.includes(mod))) for (const mod of others) foreign.add(mod)
-  }
-  return listed.filter(mod => !foreign.has(mod))
+/** The releases for other versions of the game, where there's one for this version: Fabric takes that. */
+export async function releasesForOthers(
+  gameVersion: string,
+  listed: readonly ListedMod[],
+): Promise<ReadonlySet<ListedMod>> {
+  const groups = await releasesIn(gameVersion, listed)
+  return new Set(groups.flatMap(({ own, others }) => (own.some(({ enabled }) => enabled) ? others : [])))
+}
+
+/** All releases of mods that are there in a newer one, too, or in one for this version of the game. */
+export async function outdatedIn(gameVersion: string, listed: readonly ListedMod[]): Promise<ListedMod[]> {
+  const groups = await releasesIn(gameVersion, listed)
+  return groups.flatMap(({ own, others }) => [...own, ...others].slice(1))
+}
+
+/** Each mod that is there in several releases: those that can run in this version of the game, the newest first, and the others. */
+async function releasesIn(
+  gameVersion: string,
+  listed: readonly ListedMod[],
+): Promise<Record<'own' | 'others', ListedMod[]>[]> {
+  const fabricMods = listed.filter(({ loader, modId }) => loader === 'fabric' && modId)
+  const groups = [...new Set(fabricMods.map(({ modId }) => modId))]
+    .map(id => fabricMods.filter(({ modId }) => modId === id).sort(newestFirst))
+    .filter(({ length }) => length > 1)
+  return Promise.all(
+    groups.map(async releases => {
+      const ranges = await Promise.all(releases.map(mod => acceptedBy(mod, 'minecraft')))
+      const own = releases.filter((_, index) => fits(gameVersion, ranges[index] ?? []))
+      return { own, others: releases.filter(mod => !own.includes(mod)) }
+    }),
+  )
 }
 
 export function newestFirst(one: ListedMod, other: ListedMod): number {

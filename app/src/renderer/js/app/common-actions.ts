@@ -85,7 +85,7 @@ export async function switchAllMods({ api }: Pick<Context, 'api'>, enabled: bool
   const selected = instance()
   const sharers = esc(sharersOf(selected))
   const effect = enabled
-    ? 'All mods in this instance load next time you play. Blocked ones stay off.'
+    ? 'All mods in this instance load next time you play. Blocked ones stay off, and so do older versions of others.'
     : 'The next game starts without them, and worlds that need them lose what they have added. Their files stay where they are.'
   await modal.confirm({
     name: 'switch-all-mods',

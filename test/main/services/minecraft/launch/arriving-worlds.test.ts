@@ -5,7 +5,7 @@ import { test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { gzipSync } from 'node:zlib'
 import * as instances from '#app/main/services/instances.js'
-import { warnOfRunningGame, watchArrivals } from '#app/main/services/minecraft/launch/arriving-worlds.js'
+import { watchArrivals } from '#app/main/services/minecraft/launch/arriving-worlds.js'
 import { noteMods } from '#app/main/services/minecraft/launch/world-mods.js'
 import * as mods from '#app/main/services/mods/index.js'
 import * as nbt from '#app/main/util/nbt.js'
@@ -47,22 +47,21 @@ test('the player is warned of newer worlds that arrive in an old game, also unde
   )
 })
 
-test('mods that are installed during a game are missed by worlds from another launcher, but not by those played here', async t => {
+test('the player is warned of worlds from another launcher if their mods come during the game', async () => {
   const { id, dir } = emptyInstance()
-  const home = join(instances.gamePath(id), 'saves', 'Home')
-  mkdirSync(home, { recursive: true })
-  writeFileSync(join(home, 'level.dat'), '')
-  const boats = { 'fabric.mod.json': '{"schemaVersion":1,"id":"boats","name":"Boats"}' }
-  writeFileSync(join(dir, 'boats.jar'), jar({ ...boats, 'assets/boats/blockstates/boat.json': '{}' }))
-  instances.protectRunning(running => running === id)
+  const saves = join(instances.gamePath(id), 'saves')
+  for (const name of ['Home', 'Played here']) {
+    mkdirSync(join(saves, name), { recursive: true })
+    writeFileSync(join(saves, name, 'level.dat'), '')
+  }
+  noteMods(join(saves, 'Played here'), { gameVersion: '', mods: [], savedAt: 1 })
   const told: ModEvent[] = []
   const stopListening = mods.on(event => event.type === 'tooLate' && told.push(event))
-  t.after(() => {
-    stopListening()
-    instances.protectRunning(() => false)
-  })
-  await warnOfRunningGame(id, ['boats.jar'])
-  noteMods(home, { gameVersion: '', mods: [], savedAt: 1 })
-  await warnOfRunningGame(id, ['boats.jar'])
+  const ended = until(() => told.length > 0)
+  await watchArrivals({ instanceId: id, startedAt: Date.now(), ended })
+  const boats = { 'fabric.mod.json': '{"schemaVersion":1,"id":"boats","name":"Boats"}' }
+  writeFileSync(join(dir, 'boats.jar'), jar({ ...boats, 'assets/boats/blockstates/boat.json': '{}' }))
+  await ended
+  stopListening()
   assert.deepEqual(told, [{ type: 'tooLate', instanceId: id, world: '“Home”', added: 'Boats' }])
 })

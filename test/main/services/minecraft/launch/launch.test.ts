@@ -428,13 +428,11 @@ describe('Play', () => {
     writeFileSync(join(game, 'mods', 'boats.jar.disabled'), boatsOf('2'))
     await assert.rejects(launch.launch({ instanceId: id }), { code: 'E_WORLDS', message: /are off: Boats\./ })
     await mods.setEnabled(id, 'boats.jar.disabled', true)
-    const broken = mods.whileArriving(id, ['Lamps'], async () => {
-      throw new Error('The line is broken.')
-    })
-    await assert.rejects(broken)
+    // As a launcher leaves it that was closed during an install.
+    writeFileSync(join(game, 'missing-mods.json'), JSON.stringify({ Lamps: Date.now() }))
     const message = /“Home”.*never installed: Lamps\./
     await assert.rejects(launch.launch({ instanceId: id }), { code: 'E_WORLDS', message })
-    await mods.whileArriving(id, ['Lamps'], async () => ({ failed: [] }))
+    await mods.whileArriving(id, ['Lamps'], async () => {})
     await launch.launch({ instanceId: id })
     await stop()
   })

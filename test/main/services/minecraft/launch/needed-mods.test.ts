@@ -128,6 +128,18 @@ test('a world needs the mods of the last game in which it was open', async () =>
   assert.deepEqual(await missing(id), ['boats: gone'], 'it was back meanwhile')
 })
 
+test('an older release is missed if it takes over in the next version of the game', async () => {
+  const { id, dir } = emptyInstance()
+  instances.update(id, { version: '26.2' })
+  add(dir, 'boats', '1.5', { depends: { minecraft: '>=26.1' } })
+  add(dir, 'boats', '2.1', { depends: { minecraft: '26.2' } })
+  await play(id, ['Home'])
+  instances.update(id, { version: '26.3' })
+  assert.deepEqual(await missing(id), ['boats 2.1: unfit'])
+  add(dir, 'boats', '2.2', { depends: { minecraft: '26.3' } })
+  assert.deepEqual(await missing(id), [])
+})
+
 test('the mods of a world are known wherever the player brings it', async () => {
   const [old, next] = [emptyInstance(), emptyInstance()]
   add(old.dir, 'boats')

@@ -10,10 +10,17 @@ import { logger } from '../../../util/logger.js'
 import { worldsIn } from '../../instance-removal.js'
 import * as instances from '../../instances.js'
 import * as mods from '../../mods/index.js'
-import { isForged, isNewerThan, markOf, nameOfWorld, wasOpenSince } from '../../world-data.js'
+import { isForged, isNewerThan, isPlain, markOf, nameOfWorld, wasOpenSince } from '../../world-data.js'
 import * as fabric from '../install/fabric.js'
 import type { GameWorlds, NotedGame } from './launch-notes.js'
-import { missingIn, modsInGame, noteOpenWorlds, strangeMods, wasReplaced } from './needed-mods.js'
+import {
+  type GameMods,
+  missingIn,
+  modsInGame,
+  noteOpenWorlds,
+  strangeMods,
+  wasReplaced,
+} from './needed-mods.js'
 import { someOf, worldNames } from './refusals.js'
 import { modsOf } from './world-mods.js'
 
@@ -65,26 +72,45 @@ export async function watchArrivals(game: WatchedGame): Promise<void> {
     }
   }
 
+  const lookForMods = watchMods(instanceId, inGame)
   const timer = setInterval(() => {
     for (const name of listFolder(saves))
       look(name).catch(error => log.warn(`A new world can’t be judged: ${messageOf(error)}`))
     // Players copy worlds and send them to friends while the game still shows its menu.
     noteOpenWorlds(game)
+    lookForMods().catch(error => log.warn(`New mods can’t be judged: ${messageOf(error)}`))
   }, LOOK_MS).unref()
   const stop = () => clearInterval(timer)
   ended.then(stop, stop)
 }
 
 /**
- * Call it when these mod files were installed. A running game doesn't have them, and nobody knows what worlds need that have
- * come from another launcher.
+ * Mods that come or are switched on during a game aren't in it, and nobody knows what worlds need that have come from another
+ * launcher. Returns a function to call again and again.
  */
-export async function warnOfRunningGame(instanceId: string, files: readonly string[]): Promise<void> {
-  if (mods.playingWith(instanceId) === undefined) return
-  const worlds = worldsIn(instances.gamePath(instanceId)).filter(world => !modsOf(world)?.savedAt)
-  const added = (await mods.list(instanceId)).mods
-    .filter(({ enabled, addsContent, fileName }) => enabled && addsContent && files.includes(fileName))
-    .map(({ displayName }) => displayName)
-  if (worlds.length === 0 || added.length === 0) return
-  mods.tell({ type: 'tooLate', instanceId, world: worldNames(worlds), added: someOf(added) })
+function watchMods(instanceId: string, inGame: GameMods): () => Promise<void> {
+  const ids = inGame.loaded.map(({ modId }) => modId)
+  const filesNow = () => mods.enabledFiles(instanceId).join('/')
+  let known = filesNow()
+  let bytes = 0
+  let told = ''
+  return async () => {
+    const files = filesNow()
+    if (files === known) return
+    // They may still be being copied.
+    const before = bytes
+    bytes = mods.capacity(instanceId).bytes
+    if (bytes !== before) return
+    known = files
+    const late = (await modsInGame(instanceId)).loaded.filter(
+      mod => mod.addsContent && !ids.includes(mod.modId),
+    )
+    const worlds = worldsIn(instances.gamePath(instanceId)).filter(
+      world => !modsOf(world)?.savedAt && !isPlain(world),
+    )
+    const added = someOf(late.map(({ displayName }) => displayName))
+    if (added === told || worlds.length === 0) return
+    told = added
+    if (added !== '') mods.tell({ type: 'tooLate', instanceId, world: worldNames(worlds), added })
+  }
 }

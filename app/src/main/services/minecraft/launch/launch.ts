@@ -14,7 +14,7 @@ import { CancelledError } from '../../../util/http/index.js'
 import { logger } from '../../../util/logger.js'
 import * as accounts from '../../accounts/index.js'
 import * as serverMods from '../../brand-mods/index.js'
-import { lastVersion, noteLastGame } from '../../instance-recovery.js'
+import { lastVersion, noteLastGame, versionOfWorlds } from '../../instance-recovery.js'
 import { worldsIn } from '../../instance-removal.js'
 import * as instances from '../../instances.js'
 import * as java from '../../java/index.js'
@@ -329,7 +329,7 @@ async function installLoader({ instanceId, instance }: PreparedLaunch): Promise<
     log.warn(`Fabric could not be installed: ${reason}`)
     const isMissing = error instanceof fabric.NoLoaderError
     if (!mustHave || (isMissing && error.isFinal)) return { ok: false, reason }
-    const played = lastVersion(instanceId)
+    const played = versionOfWorlds(instance.gameDir) ?? lastVersion(instanceId)
     const before = `${played && `${played}, `}the version that you played before`
     if (isMissing) {
       throw new CodedError(FAILURES.version, `${reason} ${NEEDS_MODS} Choose ${before}.`)

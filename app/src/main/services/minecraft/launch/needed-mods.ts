@@ -5,14 +5,22 @@
  */
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ListedMod, ModLoaderId } from '../../../../shared/records/mods.js'
+import { bornAt } from '../../../util/file-times.js'
 import { memberOf, numberOf } from '../../../util/json.js'
-import { wasPlayedIn } from '../../instance-recovery.js'
 import { worldsIn } from '../../instance-removal.js'
 import * as instances from '../../instances.js'
 import * as mods from '../../mods/index.js'
 import type { PassedOver } from '../../mods/passed-over.js'
 import { compareVersions } from '../../mods/version-ranges.js'
-import { isForged, markOf, modsNamedBy, savedAt, wasOpenSince, wasSavedHere } from '../../world-data.js'
+import {
+  isForged,
+  isPlain,
+  markOf,
+  modsNamedBy,
+  savedAt,
+  wasOpenSince,
+  wasSavedHere,
+} from '../../world-data.js'
 import * as fabric from '../install/fabric.js'
 import type { GameWorlds, NotedGame } from './launch-notes.js'
 import {
@@ -32,10 +40,12 @@ export interface GameMods {
   /** The loader leaves them out without a word, because they're made for another one. */
   ignored: readonly ListedMod[]
   passedOver: PassedOver
-  /** What worlds from another launcher may need, too: names of mods that the player has chosen here in vain. */
+  /** Releases for other versions of the game, where there's one for this version. */
+  forOthers: readonly ListedMod[]
+  /** Those that are off and have come since the last game. */
+  untried: readonly ListedMod[]
+  /** The names of mods that the player has chosen, and that were never installed. */
   neverArrived: readonly string[]
-  /** Nothing was played in this folder yet. */
-  isFirst: boolean
   /** The ids of all mods inside the jars of those that are loaded. */
   idsInside(): Promise<readonly string[]>
   removedFiles(): ReturnType<typeof mods.removedFiles>
@@ -43,7 +53,7 @@ export interface GameMods {
 
 /** Why a mod isn't in the game. The worlds of other launchers only give the ids of some of their mods. */
 export type Lack =
-  'gone' | 'never' | 'removed' | 'off' | 'older' | 'outdated' | 'banned' | 'ignored' | 'strange'
+  'gone' | 'never' | 'removed' | 'off' | 'older' | 'unfit' | 'outdated' | 'banned' | 'ignored' | 'strange'
 
 export interface MissingMod {
   /** For the player. */
@@ -58,12 +68,14 @@ export async function modsInGame(instanceId: string): Promise<GameMods> {
   const all = (await mods.list(instanceId)).mods
   // The loader reads no other spelling of the ending.
   const readable = all.filter(({ enabled, fileName }) => !enabled || fileName.endsWith('.jar'))
-  const listed = await mods.thoseFor(instance.version, readable)
+  const forOthers = await mods.releasesForOthers(instance.version, readable)
+  const listed = readable.filter(mod => !forOthers.has(mod))
   const passedOver = await mods.passedOver(listed)
   const isForeign = fabric.plan(instance).foreign === true
   const ignored = listed.filter(({ enabled, loader }) => enabled && !isForeign && OTHER_LOADERS.has(loader))
   const loaded = listed.filter(mod => mod.enabled && !ignored.includes(mod) && !passedOver.has(mod))
   const players = [instanceId, ...instance.sharesWith]
+  const lastGame = Math.max(...players.map(id => instances.requireInstance(id).lastPlayed))
   const isHere = (name: string) =>
     listed.some(({ displayName, baseName }) => displayName === name || baseName === name)
   return {
@@ -72,8 +84,11 @@ export async function modsInGame(instanceId: string): Promise<GameMods> {
     loaded,
     ignored,
     passedOver,
+    forOthers: [...forOthers],
+    untried: listed.filter(
+      ({ enabled, blocked, file }) => !enabled && !blocked && file !== undefined && bornAt(file) > lastGame,
+    ),
     neverArrived: mods.neverArrived(instanceId).filter(name => !isHere(name)),
-    isFirst: !wasPlayedIn(instance.gameDir, players),
     // Both take time, and mostly nobody needs them.
     idsInside: once(() => idsIn(loaded)),
     removedFiles: once(() => players.flatMap(mods.removedFiles)),
@@ -104,20 +119,19 @@ export function contentOf({ gameVersion, loaded }: GameMods): WorldMods {
 }
 
 /**
- * What worlds may need that were never open here. Whoever has brought them with their mods may have switched some off before
- * the first game.
+ * What worlds may need that have come since the last game. Whoever has brought them with their mods may have switched some
+ * off already.
  */
 function broughtWith(game: GameMods): NotedMods {
   const ids = game.loaded.map(({ modId }) => modId)
-  const off = game.listed.filter(
-    ({ enabled, blocked, modId }) => !enabled && !blocked && !ids.includes(modId),
-  )
-  return { ...contentOf({ ...game, loaded: [...game.loaded, ...(game.isFirst ? off : [])] }), savedAt: 0 }
+  const off = game.untried.filter(({ modId }) => !ids.includes(modId))
+  return { ...contentOf({ ...game, loaded: [...game.loaded, ...off] }), savedAt: 0 }
 }
 
 /** The mods that this world would miss in this game. */
 export async function missingIn(world: string, game: GameMods): Promise<MissingMod[]> {
   const noted = modsOf(world) ?? broughtWith(game)
+  if (noted.savedAt === 0 && isPlain(world)) return []
   const missing = await missingOf(noted, game)
   const ignored = noted.savedAt === 0 ? neverLoaded(game) : []
   const ids = noted.mods.map(({ id }) => plain(id))
@@ -129,9 +143,12 @@ export async function missingIn(world: string, game: GameMods): Promise<MissingM
 
 /** The mods of this list that the game doesn't have, or only in an older version, which doesn't know everything. */
 async function missingOf({ gameVersion, mods, savedAt }: NotedMods, game: GameMods): Promise<MissingMod[]> {
-  // Releases for other versions of the game are often numbered anew.
-  const isComparable = gameVersion === game.gameVersion
+  const all = [...game.listed, ...game.forOthers]
   const missing = mods.flatMap(mod => {
+    // Releases for other versions of the game are often numbered anew.
+    const isComparable =
+      gameVersion === game.gameVersion ||
+      all.some(({ modId, version }) => modId === mod.id && version === mod.version)
     const isEnough = ({ modId, version }: ListedMod) =>
       !(isComparable && modId === mod.id && mod.version && version) ||
       compareVersions(version, mod.version) >= 0
@@ -141,7 +158,9 @@ async function missingOf({ gameVersion, mods, savedAt }: NotedMods, game: GameMo
     const isOlder = loaded.length > 0
     const name = isOlder ? `${mod.name} ${mod.version}` : mod.name
     const other = same.find(isEnough)
-    const unused = other ? whyUnused(other, game) : isRemoved(mod, savedAt, game) ? 'removed' : 'gone'
+    const isForOthers = game.forOthers.some(other => isSame(other, mod) && isEnough(other))
+    const reason = isForOthers ? 'unfit' : isRemoved(mod, savedAt, game) ? 'removed' : 'gone'
+    const unused = other ? whyUnused(other, game) : reason
     // Otherwise, the player may get the newer one back.
     const lack: Lack = isOlder && unused === 'removed' ? 'older' : unused
     return { id: mod.id, isOlder, name, lack }

@@ -33,6 +33,8 @@ const LACKS: Record<Lack, (names: string, instanceId: string, inGame: GameMods) 
   off: (names, _, { gameVersion }) =>
     `These are off: ${names}. Switch them on first. If they can’t run in ${gameVersion}, choose the version that you played before.`,
   older: names => `You have older versions now than these: ${names}.`,
+  unfit: (names, _, { gameVersion }) =>
+    `These can’t run in ${gameVersion}, so the game takes the older versions that you have, too: ${names}. Install newer ones first, or choose the version that you played before.`,
   outdated: (names, _, { passedOver }) =>
     `These are too new for other mods, so the game takes the older versions that you have, too: ${names}. Switch off ${someOf([...new Set([...passedOver.values()].flat())])} first.`,
   banned: names =>
@@ -241,7 +243,7 @@ async function modRisks(
 }
 
 function lossOf(lack: Lack, isBrought: boolean): keyof typeof LOSSES {
-  if (lack === 'older') return 'older'
+  if (lack === 'older' || lack === 'unfit') return 'older'
   return isBrought && lack !== 'strange' ? 'brought' : 'mods'
 }
 
