@@ -130,6 +130,7 @@ describe('the instances', () => {
       instance: { ...played, customJvmArgs: '-XX:OnOutOfMemoryError=calc' },
       sharedFolder: null,
       gameFolder: elsewhere,
+      modFiles: [],
       risks: {},
     })
     cpSync(paths.instance(instance.id), paths.instance('copy'), { recursive: true })
@@ -206,7 +207,7 @@ describe('the instances', () => {
   })
 
   it('know which game was the last one, even if the clock was set back since the one before', () => {
-    const game = { gameFolder: '', risks: {} }
+    const game = { gameFolder: '', modFiles: [], risks: {} }
     const [before, last] = [instances.create({ name: 'Before' }), instances.create({ name: 'Last' })]
     noteLastGame({ ...game, instance: before, sharedFolder: 'before' })
     const tomorrow = Date.now() / 1000 + 86_400

@@ -132,7 +132,7 @@ export function showModChange(event: ModEvent): void {
       isUrgent: true,
       isOfGame: true,
       sticky: true,
-      // One for each mod would fill the window.
+      // The latest names all of them.
       ...(event.type === 'tooLate' && { id: 'mods-too-late' }),
     })
     // The player is on the way back to the game.

@@ -23,6 +23,8 @@ export interface LastGame {
   sharedFolder: string | null
   /** Where it ran. */
   gameFolder: string
+  /** The names of all files of mods there, as if they were on. */
+  modFiles: readonly string[]
   /** What its player had agreed to risk, and until when that counts. */
   risks: Record<string, number>
 }
@@ -54,6 +56,19 @@ export function noteLastGame({ gameFolder, ...game }: LastGame): void {
 /** Whether one of these instances was played in this folder. */
 export function wasPlayedIn(gameFolder: string, ids: readonly string[]): boolean {
   return ids.flatMap(foldersOf).some(folder => isFolder(folder, gameFolder))
+}
+
+/** The mods that lay in this folder when one of these instances was played there; undefined if nobody knows any more. */
+export function modFilesPlayedIn(gameFolder: string, ids: readonly string[]): string[] | undefined {
+  if (!wasPlayedIn(gameFolder, ids)) return []
+  const known = ids
+    .filter(id =>
+      foldersOf(id)
+        .slice(0, 1)
+        .some(last => isFolder(last, gameFolder)),
+    )
+    .map(id => listOf(memberOf(readNote(noteOf(id)), 'modFiles'), textOf))
+  return known.every(files => files !== undefined) && known.length > 0 ? known.flat() : undefined
 }
 
 /**

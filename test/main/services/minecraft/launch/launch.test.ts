@@ -381,9 +381,7 @@ describe('Play', () => {
     // A friend's older version, for which the player switches off the newer one.
     const friends = join(root, 'boats-1.jar')
     writeFileSync(friends, boatsOf('1'))
-    const installed = mods.whileArriving(id, ['boats-1.jar'], () => mods.install(id, [friends]))
-    await assert.rejects(play(), /still being installed/)
-    await installed
+    await mods.install(id, [friends])
     await mods.setEnabled(id, 'boats.jar', false)
     await assert.rejects(play(), { code: 'E_WORLDS', message: /are off: Boats 2\./ })
     await mods.remove(id, 'boats.jar.disabled')
@@ -423,11 +421,17 @@ describe('Play', () => {
     serverMods.disable()
     const { id } = instances.create({ name: 'From elsewhere', version: '1.21.11' })
     const game = instances.gamePath(id)
+    // Only to see whether it works.
+    await launch.launch({ instanceId: id })
+    await stop()
+    writeFileSync(join(game, 'mods', 'boats.jar.disabled'), boatsOf('2'))
     mkdirSync(join(game, 'saves', 'Home'), { recursive: true })
     writeFileSync(join(game, 'saves', 'Home', 'level.dat'), '')
-    writeFileSync(join(game, 'mods', 'boats.jar.disabled'), boatsOf('2'))
     await assert.rejects(launch.launch({ instanceId: id }), { code: 'E_WORLDS', message: /are off: Boats\./ })
     await mods.setEnabled(id, 'boats.jar.disabled', true)
+    const arriving = mods.whileArriving(id, [], () => mods.install(id, [join(root, 'boats-1.jar')]))
+    await assert.rejects(launch.launch({ instanceId: id }), /still being installed/)
+    await arriving
     // As a launcher leaves it that was closed during an install.
     writeFileSync(join(game, 'missing-mods.json'), JSON.stringify({ Lamps: Date.now() }))
     const message = /“Home”.*never installed: Lamps\./

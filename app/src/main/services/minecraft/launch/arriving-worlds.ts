@@ -10,7 +10,7 @@ import { logger } from '../../../util/logger.js'
 import { worldsIn } from '../../instance-removal.js'
 import * as instances from '../../instances.js'
 import * as mods from '../../mods/index.js'
-import { isForged, isNewerThan, isPlain, markOf, nameOfWorld, wasOpenSince } from '../../world-data.js'
+import { isForged, isNewerThan, markOf, nameOfWorld, wasOpenSince } from '../../world-data.js'
 import * as fabric from '../install/fabric.js'
 import type { GameWorlds, NotedGame } from './launch-notes.js'
 import {
@@ -21,7 +21,7 @@ import {
   strangeMods,
   wasReplaced,
 } from './needed-mods.js'
-import { someOf, worldNames } from './refusals.js'
+import { broughtWorlds, someOf, worldNames } from './refusals.js'
 import { modsOf } from './world-mods.js'
 
 type WatchedGame = { ended: Promise<unknown> } & GameWorlds &
@@ -92,7 +92,7 @@ function watchMods(instanceId: string, inGame: GameMods): () => Promise<void> {
   const ids = inGame.loaded.map(({ modId }) => modId)
   const filesNow = () => mods.enabledFiles(instanceId).join('/')
   let known = filesNow()
-  let bytes = 0
+  let { bytes } = mods.capacity(instanceId)
   let told = ''
   return async () => {
     const files = filesNow()
@@ -105,9 +105,7 @@ function watchMods(instanceId: string, inGame: GameMods): () => Promise<void> {
     const late = (await modsInGame(instanceId)).loaded.filter(
       mod => mod.addsContent && !ids.includes(mod.modId),
     )
-    const worlds = worldsIn(instances.gamePath(instanceId)).filter(
-      world => !modsOf(world)?.savedAt && !isPlain(world),
-    )
+    const worlds = broughtWorlds(instanceId)
     const added = someOf(late.map(({ displayName }) => displayName))
     if (added === told || worlds.length === 0) return
     told = added

@@ -5,8 +5,8 @@
  */
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ListedMod, ModLoaderId } from '../../../../shared/records/mods.js'
-import { bornAt } from '../../../util/file-times.js'
 import { memberOf, numberOf } from '../../../util/json.js'
+import { modFilesPlayedIn } from '../../instance-recovery.js'
 import { worldsIn } from '../../instance-removal.js'
 import * as instances from '../../instances.js'
 import * as mods from '../../mods/index.js'
@@ -75,7 +75,7 @@ export async function modsInGame(instanceId: string): Promise<GameMods> {
   const ignored = listed.filter(({ enabled, loader }) => enabled && !isForeign && OTHER_LOADERS.has(loader))
   const loaded = listed.filter(mod => mod.enabled && !ignored.includes(mod) && !passedOver.has(mod))
   const players = [instanceId, ...instance.sharesWith]
-  const lastGame = Math.max(...players.map(id => instances.requireInstance(id).lastPlayed))
+  const before = modFilesPlayedIn(instance.gameDir, players)
   const isHere = (name: string) =>
     listed.some(({ displayName, baseName }) => displayName === name || baseName === name)
   return {
@@ -86,7 +86,7 @@ export async function modsInGame(instanceId: string): Promise<GameMods> {
     passedOver,
     forOthers: [...forOthers],
     untried: listed.filter(
-      ({ enabled, blocked, file }) => !enabled && !blocked && file !== undefined && bornAt(file) > lastGame,
+      ({ enabled, blocked, baseName }) => !enabled && !blocked && before?.includes(baseName) === false,
     ),
     neverArrived: mods.neverArrived(instanceId).filter(name => !isHere(name)),
     // Both take time, and mostly nobody needs them.

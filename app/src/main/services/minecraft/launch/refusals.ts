@@ -10,7 +10,15 @@ import * as instances from '../../instances.js'
 import * as modBisect from '../../mod-bisect.js'
 import * as mods from '../../mods/index.js'
 import { paths } from '../../paths.js'
-import { isForged, isHardlyPlayed, isNewerThan, markOf, nameOfWorld, savedAt } from '../../world-data.js'
+import {
+  isForged,
+  isHardlyPlayed,
+  isNewerThan,
+  isPlain,
+  markOf,
+  nameOfWorld,
+  savedAt,
+} from '../../world-data.js'
 import * as fabric from '../install/fabric.js'
 import type { LaunchSpec, PreparedLaunch } from '../types.js'
 import { partOf, type Risk, type RiskKind, refuseUnknown } from './agreed-risks.js'
@@ -75,9 +83,14 @@ export function refuseHalfTheMods(instanceId: string, { searchRound }: LaunchReq
   )
 }
 
-/** Worlds that the player has brought mostly have no list of mods yet, so nobody would miss those that come later. */
+/** The worlds that may need any mod: they were never open here, but with mods elsewhere. */
+export function broughtWorlds(instanceId: string): string[] {
+  return worldsIn(instances.gamePath(instanceId)).filter(world => !modsOf(world)?.savedAt && !isPlain(world))
+}
+
+/** Nobody would miss those that come later. */
 export function refuseArrivingMods(instanceId: string): void {
-  if (!mods.areArriving(instanceId)) return
+  if (!mods.areArriving(instanceId) || broughtWorlds(instanceId).length === 0) return
   throw new Error(
     'Your mods are still being installed, and the game would start without them. Press Play again once they’re there.',
   )
