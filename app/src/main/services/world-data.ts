@@ -5,6 +5,7 @@ import { gunzipSync } from 'node:zlib'
 import { withoutTurns } from '../../shared/reading-direction.js'
 import { bornAt, changedAt, statusOf } from '../util/file-times.js'
 import { asString, type NbtTag, parse, TAG } from '../util/nbt.js'
+import { compareVersions } from './mods/version-ranges.js'
 
 interface WorldData {
   /** Empty if the player hasn't given it one. */
@@ -37,6 +38,7 @@ const NOTED_SINCE = [
   ['Version', Date.parse('2016-02-29')],
   ['BorderSize', Date.parse('2014-09-02')],
 ] as const
+const RELEASE = /^\d+(\.\d+)+$/
 const NAME_LENGTH = 60
 /** Two hours. */
 const TRIED_TICKS = 2 * 60 * 60 * 20
@@ -83,6 +85,12 @@ export function versionOfWorld(world: string): string | undefined {
 export function isNewerThan(released: number, world: string): boolean {
   const notes = NOTED_SINCE.filter(([, since]) => released < since)
   return notes.some(([name]) => dataOf(world).notes.includes(name))
+}
+
+/** Whether a world was last open in a newer release than this one. */
+export function wasPlayedAfter(release: string, world: string): boolean {
+  const played = versionOfWorld(world) ?? ''
+  return RELEASE.test(played) && RELEASE.test(release) && compareVersions(played, release) > 0
 }
 
 /** Whether a world was last open with Forge or NeoForge. */

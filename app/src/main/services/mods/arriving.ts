@@ -1,6 +1,6 @@
 /**
- * Mods that are on their way into a folder. Players close the launcher meanwhile. Worlds from another one have no list of
- * their mods yet, so nobody would miss these before the game has opened the worlds.
+ * Mods that are on their way into a folder. Lines break, and players close the launcher meanwhile. Worlds from another
+ * launcher have no list of their mods yet, so nobody would miss these before the game has opened the worlds.
  */
 import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
@@ -25,7 +25,7 @@ export function areArriving(instanceId: string): boolean {
 
 /**
  * Runs an install. No game of the instance starts until it's done. `names` are what the player has chosen: they count as
- * missing if the launcher ends first. Why an install has failed, the player learns at once.
+ * missing if it fails, or if the launcher ends first.
  */
 export async function whileArriving<T>(
   instanceId: string,
@@ -37,9 +37,10 @@ export async function whileArriving<T>(
   growing.push(folder)
   try {
     noteMissing(note, names)
-    return await install()
-  } finally {
+    const result = await install()
     noteMissing(note, [], names)
+    return result
+  } finally {
     growing.splice(growing.indexOf(folder), 1)
   }
 }

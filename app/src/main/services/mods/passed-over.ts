@@ -51,6 +51,14 @@ export async function outdatedIn(gameVersion: string, listed: readonly ListedMod
   return groups.flatMap(({ own, others }) => [...own, ...others].slice(1))
 }
 
+/** Of all mods that are there in several releases, those that can run in this version of the game. */
+export async function releasesFor(
+  gameVersion: string,
+  listed: readonly ListedMod[],
+): Promise<readonly ListedMod[]> {
+  return (await releasesIn(gameVersion, listed)).flatMap(({ own }) => own)
+}
+
 /** Each mod that is there in several releases: those that can run in this version of the game, the newest first, and the others. */
 async function releasesIn(
   gameVersion: string,

@@ -50,18 +50,24 @@ test('the player is warned of newer worlds that arrive in an old game, also unde
 test('the player is warned of worlds from another launcher if their mods come during the game', async () => {
   const { id, dir } = emptyInstance()
   const saves = join(instances.gamePath(id), 'saves')
-  for (const name of ['Home', 'Played here']) {
+  const bring = (name: string) => {
     mkdirSync(join(saves, name), { recursive: true })
     writeFileSync(join(saves, name, 'level.dat'), '')
   }
+  bring('Home')
+  bring('Played here')
   noteMods(join(saves, 'Played here'), { gameVersion: '', mods: [], savedAt: 1 })
   const told: ModEvent[] = []
   const stopListening = mods.on(event => event.type === 'tooLate' && told.push(event))
-  const ended = until(() => told.length > 0)
+  const ended = until(() => told.length > 1)
   await watchArrivals({ instanceId: id, startedAt: Date.now(), ended })
   const boats = { 'fabric.mod.json': '{"schemaVersion":1,"id":"boats","name":"Boats"}' }
   writeFileSync(join(dir, 'boats.jar'), jar({ ...boats, 'assets/boats/blockstates/boat.json': '{}' }))
+  await until(() => told.length > 0)
+  bring('Castle')
   await ended
   stopListening()
-  assert.deepEqual(told, [{ type: 'tooLate', instanceId: id, world: '“Home”', added: 'Boats' }])
+  const [first, second] = told
+  assert.deepEqual(first, { type: 'tooLate', instanceId: id, world: '“Home”', added: 'Boats' })
+  assert.match(second?.type === 'tooLate' ? second.world : '', /“Castle”/)
 })

@@ -128,6 +128,20 @@ test('a world needs the mods of the last game in which it was open', async () =>
   assert.deepEqual(await missing(id), ['boats: gone'], 'it was back meanwhile')
 })
 
+test('a world from another launcher needs all mods that come until it’s open here', async () => {
+  const { id, dir } = emptyInstance()
+  bring(id, 'Home')
+  await play(id, [])
+  add(dir, 'boats')
+  await play(id, [])
+  add(dir, 'trains')
+  await play(id, [])
+  for (const name of ['boats-1.jar', 'trains-1.jar']) rmSync(join(dir, name))
+  assert.deepEqual(await missing(id), ['boats: gone', 'trains: gone'])
+  await play(id, ['Home'])
+  assert.deepEqual(await missing(id), [])
+})
+
 test('an older release is missed if it takes over in the next version of the game', async () => {
   const { id, dir } = emptyInstance()
   instances.update(id, { version: '26.2' })
@@ -136,8 +150,9 @@ test('an older release is missed if it takes over in the next version of the gam
   await play(id, ['Home'])
   instances.update(id, { version: '26.3' })
   assert.deepEqual(await missing(id), ['boats 2.1: unfit'])
-  add(dir, 'boats', '2.2', { depends: { minecraft: '26.3' } })
-  assert.deepEqual(await missing(id), [])
+  add(dir, 'boats', '2.0-beta', { depends: { minecraft: '26.3' } })
+  rmSync(join(dir, 'boats-1.5.jar'))
+  assert.deepEqual(await missing(id), [], 'numbered anew')
 })
 
 test('the mods of a world are known wherever the player brings it', async () => {
@@ -191,7 +206,7 @@ test('worlds that come from other launchers need the mods that come with them, a
   await play(id, [])
   for (const mod of ['boats', 'trains']) rmSync(join(dir, `${mod}-1.jar`))
   await play(id, ['Home'])
-  assert.deepEqual(await missing(id), ['boats: gone'], 'nobody has opened the old world yet')
+  assert.deepEqual(await missing(id), ['boats: gone', 'trains: gone'], 'nobody has opened the old world yet')
   rmSync(pathOf(id, 'Old'), { recursive: true })
   assert.deepEqual(await missing(id), [])
   // A friend has built on with another launcher, which leaves the list as it is.

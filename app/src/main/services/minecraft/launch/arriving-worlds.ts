@@ -14,15 +14,16 @@ import { isForged, isNewerThan, markOf, nameOfWorld, wasOpenSince } from '../../
 import * as fabric from '../install/fabric.js'
 import type { GameWorlds, NotedGame } from './launch-notes.js'
 import {
-  type GameMods,
+  contentOf,
   missingIn,
   modsInGame,
+  newWorlds,
   noteOpenWorlds,
   strangeMods,
   wasReplaced,
 } from './needed-mods.js'
-import { broughtWorlds, someOf, worldNames } from './refusals.js'
-import { modsOf } from './world-mods.js'
+import { someOf, worldNames } from './refusals.js'
+import { modsOf, readWorldMods, type WorldMods } from './world-mods.js'
 
 type WatchedGame = { ended: Promise<unknown> } & GameWorlds &
   Pick<NotedGame, 'instanceId' | 'startedAt' | 'folder' | 'releaseTime'>
@@ -72,7 +73,8 @@ export async function watchArrivals(game: WatchedGame): Promise<void> {
     }
   }
 
-  const lookForMods = watchMods(instanceId, inGame)
+  // An earlier launcher may have started the game.
+  const lookForMods = watchMods(instanceId, readWorldMods(game.mods) ?? contentOf(inGame))
   const timer = setInterval(() => {
     for (const name of listFolder(saves))
       look(name).catch(error => log.warn(`A new world can’t be judged: ${messageOf(error)}`))
@@ -88,27 +90,31 @@ export async function watchArrivals(game: WatchedGame): Promise<void> {
  * Mods that come or are switched on during a game aren't in it, and nobody knows what worlds need that have come from another
  * launcher. Returns a function to call again and again.
  */
-function watchMods(instanceId: string, inGame: GameMods): () => Promise<void> {
-  const ids = inGame.loaded.map(({ modId }) => modId)
-  const filesNow = () => mods.enabledFiles(instanceId).join('/')
-  let known = filesNow()
+function watchMods(instanceId: string, inGame: WorldMods): () => Promise<void> {
+  const ids = inGame.mods.map(({ id }) => id)
+  let known = ''
   let { bytes } = mods.capacity(instanceId)
+  let added = ''
   let told = ''
-  return async () => {
-    const files = filesNow()
+
+  async function findAdded(): Promise<void> {
+    const files = mods.enabledFiles(instanceId).join('/')
     if (files === known) return
     // They may still be being copied.
     const before = bytes
     bytes = mods.capacity(instanceId).bytes
     if (bytes !== before) return
     known = files
-    const late = (await modsInGame(instanceId)).loaded.filter(
-      mod => mod.addsContent && !ids.includes(mod.modId),
-    )
-    const worlds = broughtWorlds(instanceId)
-    const added = someOf(late.map(({ displayName }) => displayName))
-    if (added === told || worlds.length === 0) return
-    told = added
-    if (added !== '') mods.tell({ type: 'tooLate', instanceId, world: worldNames(worlds), added })
+    const late = contentOf(await modsInGame(instanceId)).mods.filter(({ id }) => !ids.includes(id))
+    added = someOf(late.map(({ name }) => name))
+  }
+
+  return async () => {
+    await findAdded()
+    // The worlds may come after their mods.
+    const world = added === '' ? '' : worldNames(newWorlds(instanceId))
+    if (world === '' || `${world} ${added}` === told) return
+    told = `${world} ${added}`
+    mods.tell({ type: 'tooLate', instanceId, world, added })
   }
 }

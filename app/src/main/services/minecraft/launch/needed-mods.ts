@@ -42,6 +42,8 @@ export interface GameMods {
   passedOver: PassedOver
   /** Releases for other versions of the game, where there's one for this version. */
   forOthers: readonly ListedMod[]
+  /** Of the mods that are there in several releases, those that could run in another version of the game. */
+  releasesFor(gameVersion: string): Promise<readonly ListedMod[]>
   /** Those that are off and have come since the last game. */
   untried: readonly ListedMod[]
   /** The names of mods that the player has chosen, and that were never installed. */
@@ -61,6 +63,8 @@ export interface MissingMod {
   lack: Lack
 }
 
+/** For how long players bring the mods of their old worlds one by one. */
+const BROUGHT_MS = 7 * 24 * 60 * 60 * 1000
 const OTHER_LOADERS: ReadonlySet<ModLoaderId> = new Set(['forge', 'neoforge', 'quilt'])
 
 export async function modsInGame(instanceId: string): Promise<GameMods> {
@@ -76,6 +80,7 @@ export async function modsInGame(instanceId: string): Promise<GameMods> {
   const loaded = listed.filter(mod => mod.enabled && !ignored.includes(mod) && !passedOver.has(mod))
   const players = [instanceId, ...instance.sharesWith]
   const before = modFilesPlayedIn(instance.gameDir, players)
+  const releases = new Map<string, Promise<readonly ListedMod[]>>()
   const isHere = (name: string) =>
     listed.some(({ displayName, baseName }) => displayName === name || baseName === name)
   return {
@@ -85,6 +90,11 @@ export async function modsInGame(instanceId: string): Promise<GameMods> {
     ignored,
     passedOver,
     forOthers: [...forOthers],
+    releasesFor: gameVersion => {
+      const found = releases.get(gameVersion) ?? mods.releasesFor(gameVersion, readable)
+      releases.set(gameVersion, found)
+      return found
+    },
     untried: listed.filter(
       ({ enabled, blocked, baseName }) => !enabled && !blocked && before?.includes(baseName) === false,
     ),
@@ -119,39 +129,53 @@ export function contentOf({ gameVersion, loaded }: GameMods): WorldMods {
 }
 
 /**
- * What worlds may need that have come since the last game. Whoever has brought them with their mods may have switched some
- * off already.
+ * What a world may need that was never open here. Whoever has just brought it with its mods may have switched some off
+ * already.
  */
-function broughtWith(game: GameMods): NotedMods {
+function broughtWith(game: GameMods, isNew: boolean): NotedMods {
   const ids = game.loaded.map(({ modId }) => modId)
-  const off = game.untried.filter(({ modId }) => !ids.includes(modId))
-  return { ...contentOf({ ...game, loaded: [...game.loaded, ...off] }), savedAt: 0 }
+  const off = isNew ? game.untried.filter(({ modId }) => !ids.includes(modId)) : []
+  return { ...contentOf({ ...game, loaded: [...game.loaded, ...off] }), savedAt: 0, broughtAt: Date.now() }
+}
+
+/**
+ * The worlds that have come lately from another launcher, and not without mods. They may need any mod that comes after
+ * them.
+ */
+export function newWorlds(instanceId: string): string[] {
+  return worldsIn(instances.gamePath(instanceId)).filter(isNewHere)
+}
+
+function isNewHere(world: string): boolean {
+  const noted = modsOf(world)
+  const since = noted ? (noted.broughtAt ?? 0) : Date.now()
+  return !noted?.savedAt && since > Date.now() - BROUGHT_MS && !isPlain(world)
 }
 
 /** The mods that this world would miss in this game. */
 export async function missingIn(world: string, game: GameMods): Promise<MissingMod[]> {
-  const noted = modsOf(world) ?? broughtWith(game)
-  if (noted.savedAt === 0 && isPlain(world)) return []
+  const isNew = isNewHere(world)
+  const noted = modsOf(world) ?? broughtWith(game, isNew)
   const missing = await missingOf(noted, game)
   const ignored = noted.savedAt === 0 ? neverLoaded(game) : []
+  const never = isNew ? game.neverArrived.map(name => ({ name, lack: 'never' as const })) : []
   const ids = noted.mods.map(({ id }) => plain(id))
   // Another launcher may have had the world since, and leaves the list as it is.
   const isOurs = noted.savedAt > 0 && noted.savedAt === savedAt(world)
   const strange = isOurs ? [] : await strangeMods(world, game)
-  return [...missing, ...ignored, ...strange.filter(({ name }) => !ids.includes(plain(name)))]
+  return [...missing, ...ignored, ...never, ...strange.filter(({ name }) => !ids.includes(plain(name)))]
 }
 
 /** The mods of this list that the game doesn't have, or only in an older version, which doesn't know everything. */
-async function missingOf({ gameVersion, mods, savedAt }: NotedMods, game: GameMods): Promise<MissingMod[]> {
-  const all = [...game.listed, ...game.forOthers]
-  const missing = mods.flatMap(mod => {
-    // Releases for other versions of the game are often numbered anew.
-    const isComparable =
-      gameVersion === game.gameVersion ||
-      all.some(({ modId, version }) => modId === mod.id && version === mod.version)
-    const isEnough = ({ modId, version }: ListedMod) =>
-      !(isComparable && modId === mod.id && mod.version && version) ||
-      compareVersions(version, mod.version) >= 0
+async function missingOf(
+  { gameVersion, mods: needed, savedAt }: NotedMods,
+  game: GameMods,
+): Promise<MissingMod[]> {
+  const comparable = await comparableIn(gameVersion, game)
+  const missing = needed.flatMap(mod => {
+    const isEnough = (other: ListedMod) =>
+      !(comparable.includes(other) && other.modId === mod.id && mod.version && other.version) ||
+      compareVersions(other.version, mod.version) >= 0
     const same = game.listed.filter(other => isSame(other, mod))
     const loaded = same.filter(other => game.loaded.includes(other))
     if (loaded.some(isEnough)) return []
@@ -167,6 +191,13 @@ async function missingOf({ gameVersion, mods, savedAt }: NotedMods, game: GameMo
   })
   const inside = missing.some(({ isOlder }) => !isOlder) ? await game.idsInside() : []
   return missing.filter(({ id, isOlder }) => isOlder || !inside.includes(id))
+}
+
+/** Releases for other versions of the game than that in which a world was played are often numbered anew. */
+async function comparableIn(played: string, game: GameMods): Promise<readonly ListedMod[]> {
+  if (played === game.gameVersion) return game.listed
+  // On the way back, the game itself warns of newer worlds.
+  return compareVersions(played, game.gameVersion) < 0 ? game.releasesFor(played) : []
 }
 
 function isSame({ modId, provides, baseName }: ListedMod, { id, file }: NeededMod): boolean {
@@ -189,15 +220,14 @@ function whyUnused(mod: ListedMod, { ignored, passedOver }: GameMods): Lack {
 
 /**
  * Players bring their worlds and mods from other launchers. This one switches banned mods off, and Fabric opens worlds
- * without a word if it can't load their mods. Others have never arrived.
+ * without a word if it can't load their mods.
  */
 function neverLoaded(game: GameMods): MissingMod[] {
   const loaded = game.loaded.map(({ modId }) => modId)
-  const unloaded = game.listed
+  return game.listed
     .filter(mod => mod.addsContent && (mod.blocked || game.ignored.includes(mod)))
     .filter(({ modId }) => !modId || !loaded.includes(modId))
     .map(mod => ({ name: mod.displayName, lack: whyUnused(mod, game) }))
-  return [...unloaded, ...game.neverArrived.map(name => ({ name, lack: 'never' as const }))]
 }
 
 /** The mods that a world from another launcher names and that aren't here. */
@@ -214,13 +244,16 @@ function plain(id: string): string {
 }
 
 /**
- * Call it when a game starts. Worlds without a list get one, because some of their mods may be gone before the player
- * opens them here for the first time.
+ * Call it when a game starts. Worlds that were never open here get a list, because some of their mods may be gone before
+ * that.
  */
 export async function noteBroughtWorlds(instanceId: string, inGame: GameMods): Promise<void> {
-  const brought = broughtWith(inGame)
   for (const world of worldsIn(instances.gamePath(instanceId))) {
-    if (!modsOf(world)) noteMods(world, brought)
+    const noted = modsOf(world)
+    const isNew = isNewHere(world)
+    const brought = broughtWith(inGame, isNew)
+    const others = brought.mods.filter(({ id }) => !noted?.mods.some(mod => mod.id === id))
+    if (!noted || isNew) noteMods(world, { ...brought, ...noted, mods: [...(noted?.mods ?? []), ...others] })
     // There can be hundreds.
     await nextTurn()
   }

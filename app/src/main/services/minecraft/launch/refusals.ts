@@ -14,15 +14,15 @@ import {
   isForged,
   isHardlyPlayed,
   isNewerThan,
-  isPlain,
   markOf,
   nameOfWorld,
   savedAt,
+  wasPlayedAfter,
 } from '../../world-data.js'
 import * as fabric from '../install/fabric.js'
 import type { LaunchSpec, PreparedLaunch } from '../types.js'
 import { partOf, type Risk, type RiskKind, refuseUnknown } from './agreed-risks.js'
-import { contentOf, type GameMods, type Lack, missingIn, modsInGame } from './needed-mods.js'
+import { contentOf, type GameMods, type Lack, missingIn, modsInGame, newWorlds } from './needed-mods.js'
 import { modsOf } from './world-mods.js'
 
 export const NEEDS_MODS =
@@ -83,14 +83,9 @@ export function refuseHalfTheMods(instanceId: string, { searchRound }: LaunchReq
   )
 }
 
-/** The worlds that may need any mod: they were never open here, but with mods elsewhere. */
-export function broughtWorlds(instanceId: string): string[] {
-  return worldsIn(instances.gamePath(instanceId)).filter(world => !modsOf(world)?.savedAt && !isPlain(world))
-}
-
 /** Nobody would miss those that come later. */
 export function refuseArrivingMods(instanceId: string): void {
-  if (!mods.areArriving(instanceId) || broughtWorlds(instanceId).length === 0) return
+  if (!mods.areArriving(instanceId) || newWorlds(instanceId).length === 0) return
   throw new Error(
     'Your mods are still being installed, and the game would start without them. Press Play again once they’re there.',
   )
@@ -224,8 +219,12 @@ async function modRisks(
   // A search for a broken mod has already said that its games are for new worlds, and which mods it has switched off.
   const isKnown = (lack: Lack) =>
     searchRound ? lack !== 'gone' : lack === 'off' && modBisect.searchAround(instanceId) !== null
+  // The game itself warns before it opens newer worlds, and nobody plays them in an older version.
+  const openable = worldsIn(instances.gamePath(instanceId)).filter(
+    world => !wasPlayedAfter(inGame.gameVersion, world),
+  )
   const worlds = await Promise.all(
-    worldsIn(instances.gamePath(instanceId)).map(async world => {
+    openable.map(async world => {
       const missing = await missingIn(world, inGame)
       // Nobody knows whether it was ever open with the mods that lay beside it.
       const isBrought = !modsOf(world)?.savedAt

@@ -22,6 +22,8 @@ export interface WorldMods {
 export interface NotedMods extends WorldMods {
   /** When it had saved the world. 0 if there was none yet, so that these only came with the world. */
   savedAt: number
+  /** When the launcher saw the world first, if it wasn't open here yet. */
+  broughtAt?: number
 }
 
 export interface NeededMod {
@@ -49,7 +51,14 @@ export function modsOf(world: string): NotedMods | undefined {
     if (!status.isFile() || status.size > MAX_BYTES) return undefined
     const note = parseJson(readFileSync(file))
     const mods = readWorldMods(note)
-    return mods && { ...mods, savedAt: numberOf(memberOf(note, 'savedAt')) ?? 0 }
+    const broughtAt = numberOf(memberOf(note, 'broughtAt'))
+    return (
+      mods && {
+        ...mods,
+        savedAt: numberOf(memberOf(note, 'savedAt')) ?? 0,
+        ...(broughtAt !== undefined && { broughtAt }),
+      }
+    )
   } catch {
     return undefined
   }
