@@ -29,7 +29,6 @@ import * as stats from '#app/main/services/stats/index.js'
 import { saveAll } from '#app/main/services/store-file.js'
 import * as uiState from '#app/main/services/ui-state.js'
 import { bornAt } from '#app/main/util/file-times.js'
-import { listFolder } from '#app/main/util/files.js'
 import type { SettingsDocument } from '#app/shared/records/settings.js'
 import { fabricMod } from '../main/services/mods/mods-folder.js'
 
@@ -233,7 +232,7 @@ export async function writeUsedFolder(
       instance,
       sharedFolder: null,
       gameFolder: instance.gameDir,
-      modFiles: listFolder(instances.modsPath(id)).map(name => name.replace(/\.disabled$/, '')),
+      worldsNoted: true,
       risks: Object.fromEntries(
         accounts.flatMap(account => stake.map(part => [answerTo(part, account.id), until])),
       ),

@@ -130,7 +130,7 @@ describe('the instances', () => {
       instance: { ...played, customJvmArgs: '-XX:OnOutOfMemoryError=calc' },
       sharedFolder: null,
       gameFolder: elsewhere,
-      modFiles: [],
+      worldsNoted: true,
       risks: {},
     })
     cpSync(paths.instance(instance.id), paths.instance('copy'), { recursive: true })
@@ -207,7 +207,7 @@ describe('the instances', () => {
   })
 
   it('know which game was the last one, even if the clock was set back since the one before', () => {
-    const game = { gameFolder: '', modFiles: [], risks: {} }
+    const game = { gameFolder: '', worldsNoted: true, risks: {} } as const
     const [before, last] = [instances.create({ name: 'Before' }), instances.create({ name: 'Last' })]
     noteLastGame({ ...game, instance: before, sharedFolder: 'before' })
     const tomorrow = Date.now() / 1000 + 86_400

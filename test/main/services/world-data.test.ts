@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { gzipSync } from 'node:zlib'
-import { nameOfWorld, savedAt } from '#app/main/services/world-data.js'
+import { isPlain, nameOfWorld, savedAt, wasPlayedAfter } from '#app/main/services/world-data.js'
 import * as nbt from '#app/main/util/nbt.js'
 import { remove } from '../../remove.js'
 
@@ -38,4 +38,23 @@ test('what is known about a world is that of its last game', () => {
   const at = (value: bigint): [string, nbt.NbtTag][] => [['LastPlayed', { type: nbt.TAG.LONG, value }]]
   assert.equal(savedAt(save('Played', at(5n), 1)), 5)
   assert.equal(savedAt(save('Played', at(6n), 2)), 6)
+})
+
+test('a world tells whether mods were there, and whether a much newer version has saved it', () => {
+  const packs = (...names: string[]): [string, nbt.NbtTag][] => [
+    ['DataPacks', nbt.compound([['Enabled', nbt.list(nbt.TAG.STRING, names.map(nbt.string))]])],
+  ]
+  const cases: [folder: string, packs: string[], expected: boolean][] = [
+    ['Map', ['vanilla', 'file/quests.zip'], true],
+    ['Modded', ['vanilla', 'fabric'], false],
+    ['Long ago', [], false],
+  ]
+  for (const [folder, names, expected] of cases)
+    assert.equal(isPlain(save(folder, packs(...names))), expected)
+  const home = save('Newer', [['Version', nbt.compound([['Name', nbt.string('1.21.11')]])]])
+  const releases = ['1.20.4', '1.21.10', '26.2', '25w14a']
+  assert.deepEqual(
+    releases.filter(release => wasPlayedAfter(release, home)),
+    ['1.20.4'],
+  )
 })

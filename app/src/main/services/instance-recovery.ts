@@ -23,8 +23,8 @@ export interface LastGame {
   sharedFolder: string | null
   /** Where it ran. */
   gameFolder: string
-  /** The names of all files of mods there, as if they were on. */
-  modFiles: readonly string[]
+  /** Whether the worlds there have got a list of the mods that they need. Earlier launchers made none. */
+  worldsNoted: true
   /** What its player had agreed to risk, and until when that counts. */
   risks: Record<string, number>
 }
@@ -58,17 +58,10 @@ export function wasPlayedIn(gameFolder: string, ids: readonly string[]): boolean
   return ids.flatMap(foldersOf).some(folder => isFolder(folder, gameFolder))
 }
 
-/** The mods that lay in this folder when one of these instances was played there; undefined if nobody knows any more. */
-export function modFilesPlayedIn(gameFolder: string, ids: readonly string[]): string[] | undefined {
-  if (!wasPlayedIn(gameFolder, ids)) return []
-  const known = ids
-    .filter(id =>
-      foldersOf(id)
-        .slice(0, 1)
-        .some(last => isFolder(last, gameFolder)),
-    )
-    .map(id => listOf(memberOf(readNote(noteOf(id)), 'modFiles'), textOf))
-  return known.every(files => files !== undefined) && known.length > 0 ? known.flat() : undefined
+/** Whether all worlds in this folder that were there in its last game have a list of the mods that they need. */
+export function areWorldsNoted(gameFolder: string, ids: readonly string[]): boolean {
+  const players = ids.filter(id => foldersOf(id).some(folder => isFolder(folder, gameFolder)))
+  return players.every(id => memberOf(readNote(noteOf(id)), 'worldsNoted') === true)
 }
 
 /**

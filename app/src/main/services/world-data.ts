@@ -38,7 +38,8 @@ const NOTED_SINCE = [
   ['Version', Date.parse('2016-02-29')],
   ['BorderSize', Date.parse('2014-09-02')],
 ] as const
-const RELEASE = /^\d+(\.\d+)+$/
+/** The third number counts fixes. */
+const RELEASE = /^(\d+\.\d+)(\.\d+)*$/
 const NAME_LENGTH = 60
 /** Two hours. */
 const TRIED_TICKS = 2 * 60 * 60 * 20
@@ -87,10 +88,10 @@ export function isNewerThan(released: number, world: string): boolean {
   return notes.some(([name]) => dataOf(world).notes.includes(name))
 }
 
-/** Whether a world was last open in a newer release than this one. */
+/** Whether a world was last open in a newer release than this one, apart from fixes. */
 export function wasPlayedAfter(release: string, world: string): boolean {
-  const played = versionOfWorld(world) ?? ''
-  return RELEASE.test(played) && RELEASE.test(release) && compareVersions(played, release) > 0
+  const [played, here] = [versionOfWorld(world) ?? '', release].map(version => RELEASE.exec(version)?.[1])
+  return played !== undefined && here !== undefined && compareVersions(played, here) > 0
 }
 
 /** Whether a world was last open with Forge or NeoForge. */

@@ -263,7 +263,7 @@ async function start(spec: LaunchSpec, request: LaunchRequest, loader: LoaderRes
         instance,
         sharedFolder: useInstanceGameDir ? null : gameDir,
         gameFolder: spec.gameDirectory,
-        modFiles: inGame.listed.map(({ baseName }) => baseName),
+        worldsNoted: true,
         risks: keepAnswers(instanceId, risks),
       })
     },

@@ -6,7 +6,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ListedMod, ModLoaderId } from '../../../../shared/records/mods.js'
 import { memberOf, numberOf } from '../../../util/json.js'
-import { modFilesPlayedIn } from '../../instance-recovery.js'
+import { areWorldsNoted } from '../../instance-recovery.js'
 import { worldsIn } from '../../instance-removal.js'
 import * as instances from '../../instances.js'
 import * as mods from '../../mods/index.js'
@@ -44,8 +44,8 @@ export interface GameMods {
   forOthers: readonly ListedMod[]
   /** Of the mods that are there in several releases, those that could run in another version of the game. */
   releasesFor(gameVersion: string): Promise<readonly ListedMod[]>
-  /** Those that are off and have come since the last game. */
-  untried: readonly ListedMod[]
+  /** What worlds without a list may have been played with elsewhere; empty if earlier launchers have played them here. */
+  off: readonly ListedMod[]
   /** The names of mods that the player has chosen, and that were never installed. */
   neverArrived: readonly string[]
   /** The ids of all mods inside the jars of those that are loaded. */
@@ -79,7 +79,6 @@ export async function modsInGame(instanceId: string): Promise<GameMods> {
   const ignored = listed.filter(({ enabled, loader }) => enabled && !isForeign && OTHER_LOADERS.has(loader))
   const loaded = listed.filter(mod => mod.enabled && !ignored.includes(mod) && !passedOver.has(mod))
   const players = [instanceId, ...instance.sharesWith]
-  const before = modFilesPlayedIn(instance.gameDir, players)
   const releases = new Map<string, Promise<readonly ListedMod[]>>()
   const isHere = (name: string) =>
     listed.some(({ displayName, baseName }) => displayName === name || baseName === name)
@@ -95,9 +94,9 @@ export async function modsInGame(instanceId: string): Promise<GameMods> {
       releases.set(gameVersion, found)
       return found
     },
-    untried: listed.filter(
-      ({ enabled, blocked, baseName }) => !enabled && !blocked && before?.includes(baseName) === false,
-    ),
+    off: areWorldsNoted(instance.gameDir, players)
+      ? listed.filter(({ enabled, blocked }) => !enabled && !blocked)
+      : [],
     neverArrived: mods.neverArrived(instanceId).filter(name => !isHere(name)),
     // Both take time, and mostly nobody needs them.
     idsInside: once(() => idsIn(loaded)),
@@ -134,7 +133,7 @@ export function contentOf({ gameVersion, loaded }: GameMods): WorldMods {
  */
 function broughtWith(game: GameMods, isNew: boolean): NotedMods {
   const ids = game.loaded.map(({ modId }) => modId)
-  const off = isNew ? game.untried.filter(({ modId }) => !ids.includes(modId)) : []
+  const off = isNew ? game.off.filter(({ modId }) => !ids.includes(modId)) : []
   return { ...contentOf({ ...game, loaded: [...game.loaded, ...off] }), savedAt: 0, broughtAt: Date.now() }
 }
 

@@ -219,7 +219,7 @@ async function modRisks(
   // A search for a broken mod has already said that its games are for new worlds, and which mods it has switched off.
   const isKnown = (lack: Lack) =>
     searchRound ? lack !== 'gone' : lack === 'off' && modBisect.searchAround(instanceId) !== null
-  // The game itself warns before it opens newer worlds, and nobody plays them in an older version.
+  // The game itself warns before it opens much newer worlds, and nobody plays them in such an old version.
   const openable = worldsIn(instances.gamePath(instanceId)).filter(
     world => !wasPlayedAfter(inGame.gameVersion, world),
   )
