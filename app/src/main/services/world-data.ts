@@ -121,8 +121,12 @@ export function wasOpenSince(time: number, world: string): boolean {
 
 /** Whether the last game that has saved this world did it here: friends also copy theirs over the player's. */
 export function wasSavedHere(world: string): boolean {
-  const writtenAt = statusOf(join(world, 'level.dat'))?.ctimeMs ?? 0
-  return savedAt(world) >= writtenAt - WRITTEN_WITHIN_MS
+  return savedAt(world) >= writtenAt(world) - WRITTEN_WITHIN_MS
+}
+
+/** When this state of a world came here. */
+export function writtenAt(world: string): number {
+  return statusOf(join(world, 'level.dat'))?.ctimeMs ?? 0
 }
 
 /** Whether the player has only had a look at this world, as to try a mod in it. */
@@ -161,7 +165,9 @@ function readData(file: string): WorldData {
 function readLevel(level: Buffer): Partial<WorldData> {
   const data = dataIn(level)
   const packs = memberOf(memberOf(data, 'DataPacks'), 'Enabled')
-  const enabled = packs?.type === TAG.LIST ? packs.value.map(asString) : []
+  const enabled = textsIn(packs)
+  // Whatever has ever opened it.
+  const brands = textsIn(memberOf(data, 'ServerBrands'))
   const lastPlayed = memberOf(data, 'LastPlayed')
   const time = memberOf(data, 'Time')
   return {
@@ -173,7 +179,10 @@ function readLevel(level: Buffer): Partial<WorldData> {
     version: asString(memberOf(memberOf(data, 'Version'), 'Name')),
     savedAt: lastPlayed?.type === TAG.LONG ? Number(lastPlayed.value) : undefined,
     ticks: time?.type === TAG.LONG ? Number(time.value) : undefined,
-    isPlain: enabled.length > 0 ? enabled.every(name => PLAIN_PACK.test(name ?? '')) : undefined,
+    isPlain:
+      enabled.length > 0
+        ? enabled.every(name => PLAIN_PACK.test(name ?? '')) && brands.every(name => name === 'vanilla')
+        : undefined,
     mods: enabled.flatMap(name => PACK_OF_MOD.exec(name ?? '')?.[1] ?? []),
     notes: NOTED_SINCE.map(([name]) => name).filter(name => memberOf(data, name)),
   }
@@ -186,6 +195,10 @@ function dataIn(level: Buffer): NbtTag | undefined {
   } catch {
     return undefined
   }
+}
+
+function textsIn(tag: NbtTag | undefined): (string | undefined)[] {
+  return tag?.type === TAG.LIST ? tag.value.map(asString) : []
 }
 
 function memberOf(tag: NbtTag | undefined, name: string): NbtTag | undefined {

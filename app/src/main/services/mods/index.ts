@@ -26,6 +26,7 @@ export {
   enabledFiles,
   hasAny,
   inspect,
+  misplacedFiles,
   renameAmong,
   resolveModFile,
   setEnabled,

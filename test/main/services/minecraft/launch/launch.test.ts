@@ -461,11 +461,13 @@ describe('Play', () => {
     const noted = () => lastRisks(id).map(([part]) => part.split(' ')[1])
     assert.deepEqual(noted(), ['Boats', 'Home'], 'nor does the next launcher ask on this evening')
     await play()
+    sleepFor(3)
+    await assert.rejects(play(), { code: 'E_WORLDS', message: /Boats/ }, 'after lunch')
     for (const hours of [12, 36, 60]) {
       sleepFor(hours)
       await assert.rejects(
         play(),
-        { code: 'E_WORLDS', message: /Boats.*again for some hours/ },
+        { code: 'E_WORLDS', message: /Boats.*as long as you go on playing/ },
         'on a server',
       )
       await play({ risksWorlds: true })

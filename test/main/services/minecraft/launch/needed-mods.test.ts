@@ -142,6 +142,17 @@ test('a world from another launcher needs all mods that come until it’s open h
   assert.deepEqual(await missing(id), [])
 })
 
+test('a world may need mods that lie where the game doesn’t look, even if it was copied over one that was played here', async () => {
+  const { id, dir } = emptyInstance()
+  await play(id, ['New World'])
+  bring(id, 'New World', level(Date.now() - 90_000, 'minecraft'))
+  add(dir, 'boats')
+  await mods.setEnabled(id, 'boats-1.jar', false)
+  mkdirSync(join(dir, 'mods'))
+  add(join(dir, 'mods'), 'trains')
+  assert.deepEqual(await missing(id), ['boats: off', 'trains-1.jar: misplaced'])
+})
+
 test('an older release is missed if it takes over in the next version of the game', async () => {
   const { id, dir } = emptyInstance()
   instances.update(id, { version: '26.2' })

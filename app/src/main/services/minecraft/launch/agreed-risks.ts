@@ -17,7 +17,8 @@ export interface Risk {
   isMinor?: boolean
 }
 
-/** Whoever only wants to play on a server may open their worlds on the next day. */
+/** Whoever only wants to play on a server may open their worlds after a break. */
+const SITTING_MS = 60 * 60 * 1000
 const EVENING_MS = 8 * 60 * 60 * 1000
 /** These come with the version that the player has chosen. */
 const OF_VERSIONS: readonly RiskKind[] = ['version', 'loader']
@@ -42,18 +43,24 @@ export function refuseUnknown(
   const answered = risksWorlds ? asked.get(instanceId) : undefined
   const until = risksForGood || answered?.isLast ? FOR_GOOD : Date.now() + EVENING_MS
   for (const part of answered?.stake ?? []) known.set(answerTo(part), until)
-  const isKnown = (part: string) => (known.get(answerTo(part)) ?? 0) > Date.now()
+  const lastGame = instances.requireInstance(lastPlayedWith(instanceId)).lastPlayed
+  const isKnown = (part: string) => {
+    const until = known.get(answerTo(part)) ?? 0
+    const since = until === FOR_GOOD ? Date.now() : Math.max(until - EVENING_MS, lastGame)
+    return until > Date.now() && since > Date.now() - SITTING_MS
+  }
   const unknown = risks.filter(({ stake }) => !stake.every(isKnown))
   if (unknown.length === 0) return risks.flatMap(({ stake }) => stake)
   const stake = unknown.flatMap(({ stake }) => stake)
   const isOnly = (kind: RiskKind) => stake.every(part => part.startsWith(partOf(kind, '')))
-  const isLast = unknown.every(({ isMinor }) => isMinor) && stake.every(part => known.has(answerTo(part)))
+  const wasToday = (part: string) => (known.get(answerTo(part)) ?? FOR_GOOD) > Date.now()
+  const isLast = unknown.every(({ isMinor }) => isMinor) && !stake.some(wasToday)
   asked.set(instanceId, { stake, isLast })
   const reasons = unknown.map(({ reason }) => reason).join(' ')
   if (isOnly('folder')) throw new CodedError(FAILURES.away, reasons)
   const end = isLast
     ? 'You won’t be asked about these mods again.'
-    : 'You won’t be asked again for some hours.'
+    : 'You won’t be asked again as long as you go on playing.'
   // Whoever goes back to an earlier release has mostly decided what that costs.
   const advice = isOnly('older') ? '' : ' If you play all the same, open only new worlds and servers.'
   throw new CodedError(FAILURES.worlds, `${reasons}${advice} ${end}`)

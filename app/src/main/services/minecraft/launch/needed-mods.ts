@@ -20,6 +20,7 @@ import {
   savedAt,
   wasOpenSince,
   wasSavedHere,
+  writtenAt,
 } from '../../world-data.js'
 import * as fabric from '../install/fabric.js'
 import type { GameWorlds, NotedGame } from './launch-notes.js'
@@ -46,6 +47,8 @@ export interface GameMods {
   releasesFor(gameVersion: string): Promise<readonly ListedMod[]>
   /** What worlds without a list may have been played with elsewhere; empty if earlier launchers have played them here. */
   off: readonly ListedMod[]
+  /** See `misplacedFiles`. */
+  misplaced: readonly string[]
   /** The names of mods that the player has chosen, and that were never installed. */
   neverArrived: readonly string[]
   /** The ids of all mods inside the jars of those that are loaded. */
@@ -55,7 +58,17 @@ export interface GameMods {
 
 /** Why a mod isn't in the game. The worlds of other launchers only give the ids of some of their mods. */
 export type Lack =
-  'gone' | 'never' | 'removed' | 'off' | 'older' | 'unfit' | 'outdated' | 'banned' | 'ignored' | 'strange'
+  | 'gone'
+  | 'never'
+  | 'misplaced'
+  | 'removed'
+  | 'off'
+  | 'older'
+  | 'unfit'
+  | 'outdated'
+  | 'banned'
+  | 'ignored'
+  | 'strange'
 
 export interface MissingMod {
   /** For the player. */
@@ -97,6 +110,7 @@ export async function modsInGame(instanceId: string): Promise<GameMods> {
     off: areWorldsNoted(instance.gameDir, players)
       ? listed.filter(({ enabled, blocked }) => !enabled && !blocked)
       : [],
+    misplaced: mods.misplacedFiles(instanceId),
     neverArrived: mods.neverArrived(instanceId).filter(name => !isHere(name)),
     // Both take time, and mostly nobody needs them.
     idsInside: once(() => idsIn(loaded)),
@@ -146,23 +160,43 @@ export function newWorlds(instanceId: string): string[] {
 }
 
 function isNewHere(world: string): boolean {
+  if (isPlain(world)) return false
   const noted = modsOf(world)
-  const since = noted ? (noted.broughtAt ?? 0) : Date.now()
-  return !noted?.savedAt && since > Date.now() - BROUGHT_MS && !isPlain(world)
+  // Without any, they surely haven't come yet.
+  if (!noted || (noted.savedAt === 0 && noted.mods.length === 0)) return true
+  const isOther = noted.savedAt !== savedAt(world) && !wasSavedHere(world)
+  // Players also copy their old world over another one of the same name.
+  const since = noted.savedAt > 0 && isOther ? writtenAt(world) : (noted.broughtAt ?? 0)
+  return since > Date.now() - BROUGHT_MS && (noted.savedAt === 0 || isOther)
+}
+
+/** What a world needs, or may need if it has just come. */
+function needsOf(world: string, game: GameMods): NotedMods {
+  const noted = modsOf(world)
+  const isNew = isNewHere(world)
+  if (noted && !isNew) return noted
+  const brought = broughtWith(game, isNew)
+  const others = brought.mods.filter(({ id }) => !noted?.mods.some(mod => mod.id === id))
+  return { ...brought, ...noted, mods: [...(noted?.mods ?? []), ...(isPlain(world) ? [] : others)] }
 }
 
 /** The mods that this world would miss in this game. */
 export async function missingIn(world: string, game: GameMods): Promise<MissingMod[]> {
   const isNew = isNewHere(world)
-  const noted = modsOf(world) ?? broughtWith(game, isNew)
+  const noted = needsOf(world, game)
   const missing = await missingOf(noted, game)
-  const ignored = noted.savedAt === 0 ? neverLoaded(game) : []
-  const never = isNew ? game.neverArrived.map(name => ({ name, lack: 'never' as const })) : []
+  const ignored = noted.savedAt === 0 && !isPlain(world) ? neverLoaded(game) : []
+  const elsewhere = isNew
+    ? [
+        ...game.neverArrived.map(name => ({ name, lack: 'never' as const })),
+        ...game.misplaced.map(name => ({ name, lack: 'misplaced' as const })),
+      ]
+    : []
   const ids = noted.mods.map(({ id }) => plain(id))
   // Another launcher may have had the world since, and leaves the list as it is.
   const isOurs = noted.savedAt > 0 && noted.savedAt === savedAt(world)
   const strange = isOurs ? [] : await strangeMods(world, game)
-  return [...missing, ...ignored, ...never, ...strange.filter(({ name }) => !ids.includes(plain(name)))]
+  return [...missing, ...ignored, ...elsewhere, ...strange.filter(({ name }) => !ids.includes(plain(name)))]
 }
 
 /** The mods of this list that the game doesn't have, or only in an older version, which doesn't know everything. */
@@ -248,11 +282,7 @@ function plain(id: string): string {
  */
 export async function noteBroughtWorlds(instanceId: string, inGame: GameMods): Promise<void> {
   for (const world of worldsIn(instances.gamePath(instanceId))) {
-    const noted = modsOf(world)
-    const isNew = isNewHere(world)
-    const brought = broughtWith(inGame, isNew)
-    const others = brought.mods.filter(({ id }) => !noted?.mods.some(mod => mod.id === id))
-    if (!noted || isNew) noteMods(world, { ...brought, ...noted, mods: [...(noted?.mods ?? []), ...others] })
+    noteMods(world, needsOf(world, inGame))
     // There can be hundreds.
     await nextTurn()
   }

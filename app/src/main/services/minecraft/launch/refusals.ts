@@ -35,6 +35,8 @@ const LACKS: Record<Lack, (names: string, instanceId: string, inGame: GameMods) 
   gone: (names, instanceId) =>
     `Not here any more: ${names}. Install them first, or connect their drive. A virus scanner may also have removed them from ${instances.modsPath(instanceId)}.`,
   never: names => `You’ve chosen these, but they were never installed: ${names}. Install them first.`,
+  misplaced: names =>
+    `The game doesn’t look into folders or archives inside your mods folder, and these are there: ${names}. Move the mods out first.`,
   removed: names => `You’ve removed these: ${names}.`,
   strange: names =>
     `Another launcher has played there with mods that you don’t have, such as ${names}. Install them first.`,
@@ -241,8 +243,9 @@ async function modRisks(
     })
     const atStake = [...new Set(lost.map(({ world }) => world))]
     const isRemoved = lost.every(({ lack }) => lack === 'removed')
+    const isMinor = (world: string) => isHardlyPlayed(world) || !modsOf(world)?.savedAt
     return {
-      isMinor: loss !== 'mods' || isRemoved || atStake.every(isHardlyPlayed),
+      isMinor: loss !== 'mods' || isRemoved || atStake.every(isMinor),
       reason: `If you open ${worldNames(atStake)} now, ${LOSSES[loss]} there is lost. ${reasons.join(' ')}`,
       stake: stakeOf(
         loss === 'older' ? 'older' : 'mods',
@@ -268,6 +271,7 @@ function forgeRisk(instanceId: string): Risk | false {
   return {
     reason: `Forge has saved worlds here: ${worldNames(worlds)}. Its mods can’t be in this game, and these worlds lose everything that they have added.`,
     stake: stakeOf('forge', [], worlds),
+    isMinor: true,
   }
 }
 
