@@ -8,6 +8,7 @@ import * as instances from '#app/main/services/instances.js'
 import { watchArrivals } from '#app/main/services/minecraft/launch/arriving-worlds.js'
 import { noteMods } from '#app/main/services/minecraft/launch/world-mods.js'
 import * as mods from '#app/main/services/mods/index.js'
+import { savedAt } from '#app/main/services/world-data.js'
 import * as nbt from '#app/main/util/nbt.js'
 import type { ModEvent } from '#app/shared/records/mods.js'
 import { until } from '../../../../until.js'
@@ -56,7 +57,8 @@ test('the player is warned of worlds from another launcher if their mods come du
   }
   bring('Home')
   bring('Played here')
-  noteMods(join(saves, 'Played here'), { gameVersion: '', mods: [], savedAt: 1 })
+  const played = join(saves, 'Played here')
+  noteMods(played, { gameVersion: '', mods: [], savedAt: savedAt(played) })
   const told: ModEvent[] = []
   const stopListening = mods.on(event => event.type === 'tooLate' && told.push(event))
   const ended = until(() => told.length > 1)

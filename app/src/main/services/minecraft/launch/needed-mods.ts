@@ -164,10 +164,10 @@ function isNewHere(world: string): boolean {
   const noted = modsOf(world)
   // Without any, they surely haven't come yet.
   if (!noted || (noted.savedAt === 0 && noted.mods.length === 0)) return true
-  const isOther = noted.savedAt !== savedAt(world) && !wasSavedHere(world)
-  // Players also copy their old world over another one of the same name.
-  const since = noted.savedAt > 0 && isOther ? writtenAt(world) : (noted.broughtAt ?? 0)
-  return since > Date.now() - BROUGHT_MS && (noted.savedAt === 0 || isOther)
+  if (noted.savedAt > 0 && noted.savedAt === savedAt(world)) return false
+  // Another launcher has played there, or the player has copied an old world over one of the same name.
+  const since = noted.savedAt > 0 ? writtenAt(world) : (noted.broughtAt ?? 0)
+  return since > Date.now() - BROUGHT_MS
 }
 
 /** What a world needs, or may need if it has just come. */
