@@ -15,6 +15,7 @@ export { ICON_DIR } from './icons.js'
 export { type ModPart, readParts } from './inner-mods.js'
 export { type InstallSource, install, sanitizeInstallName } from './install.js'
 export { describe, list, on, onCounted, overview, tell } from './library.js'
+export { misplacedFiles } from './misplaced.js'
 export { disabledForm, formsOf, freeName, setAsideForm } from './names.js'
 export { fitToGame, replaceOthers } from './other-versions.js'
 export { passedOver, releasesFor, releasesForOthers } from './passed-over.js'
@@ -26,7 +27,6 @@ export {
   enabledFiles,
   hasAny,
   inspect,
-  misplacedFiles,
   renameAmong,
   resolveModFile,
   setEnabled,

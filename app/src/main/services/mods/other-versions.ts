@@ -63,6 +63,7 @@ export async function fitToGame(instanceId: string, before: string): Promise<voi
   if (mods.some(({ fileName }) => ownNameOf(fileName))) return
   const [game = '', ...others] = sharersOf(instanceId).map(gameOf)
   const isReturn = compareVersions(game, before) < 0
+  const used = new Set<ListedMod>()
   for (const mod of mods.filter(({ enabled, modId }) => enabled && modId)) {
     const spares = mods
       .filter(other => !other.enabled && !other.blocked && keyOf(other) === keyOf(mod))
@@ -71,7 +72,8 @@ export async function fitToGame(instanceId: string, before: string): Promise<voi
     const accepted = await acceptedBy(mod, 'minecraft')
     if ([game, ...others].some(version => fits(version, accepted))) continue
     for (const spare of spares.sort(newestFirst)) {
-      if (!fits(game, await acceptedBy(spare, 'minecraft'))) continue
+      if (used.has(spare) || !fits(game, await acceptedBy(spare, 'minecraft'))) continue
+      used.add(spare)
       await setEnabled(instanceId, spare.fileName, true)
       await setEnabled(instanceId, mod.fileName, false)
       log.info(`${spare.fileName} takes the place of ${mod.fileName}, which can't run in ${game}`)

@@ -126,15 +126,6 @@ export function enabledFiles(instanceId: string): string[] {
   return modFiles(dir).filter(name => !isDisabled(name) && !isManaged(join(dir, name)))
 }
 
-/** Mods in folders or archives inside the mods folder, where the game doesn't look. Players copy whole folders there. */
-export function misplacedFiles(instanceId: string): string[] {
-  const dir = instances.modsPath(instanceId)
-  const names = listFolder(dir)
-  const inside = names.filter(name => !name.startsWith('.')).flatMap(name => listFolder(join(dir, name)))
-  const archives = names.filter(name => /\.zip$/i.test(name))
-  return [...inside.filter(name => isModFile(name) && !names.includes(name)), ...archives]
-}
-
 /** Whether one of these files is in the mods folder. */
 export function hasAny(instanceId: string, names: readonly string[]): boolean {
   const known = new Set(modFiles(instances.modsPath(instanceId)))

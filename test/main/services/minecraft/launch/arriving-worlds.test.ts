@@ -48,7 +48,7 @@ test('the player is warned of newer worlds that arrive in an old game, also unde
   )
 })
 
-test('the player is warned of worlds from another launcher if their mods come during the game', async () => {
+test('the player is warned of worlds whose mods come during the game', async () => {
   const { id, dir } = emptyInstance()
   const saves = join(instances.gamePath(id), 'saves')
   const bring = (name: string) => {
@@ -56,9 +56,14 @@ test('the player is warned of worlds from another launcher if their mods come du
     writeFileSync(join(saves, name, 'level.dat'), '')
   }
   bring('Home')
-  bring('Played here')
-  const played = join(saves, 'Played here')
-  noteMods(played, { gameVersion: '', mods: [], savedAt: savedAt(played) })
+  const needed = { id: 'boats', name: 'Boats', version: '', file: 'boats.jar' }
+  for (const [name, list] of [
+    ['Harbour', [needed]],
+    ['Played here', []],
+  ] as const) {
+    bring(name)
+    noteMods(join(saves, name), { gameVersion: '', mods: [...list], savedAt: savedAt(join(saves, name)) })
+  }
   const told: ModEvent[] = []
   const stopListening = mods.on(event => event.type === 'tooLate' && told.push(event))
   const ended = until(() => told.length > 1)
@@ -69,7 +74,9 @@ test('the player is warned of worlds from another launcher if their mods come du
   bring('Castle')
   await ended
   stopListening()
-  const [first, second] = told
-  assert.deepEqual(first, { type: 'tooLate', instanceId: id, world: '“Home”', added: 'Boats' })
-  assert.match(second?.type === 'tooLate' ? second.world : '', /“Castle”/)
+  const named = told.map(event => event.type === 'tooLate' && [event.added, event.world.split(', ').sort()])
+  assert.deepEqual(named, [
+    ['Boats', ['“Harbour”', '“Home”']],
+    ['Boats', ['“Castle”', '“Harbour”', '“Home”']],
+  ])
 })

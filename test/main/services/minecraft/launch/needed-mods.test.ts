@@ -232,7 +232,7 @@ test('worlds that come from other launchers need the mods that come with them, a
   add(dir, 'lamps')
   await play(id, [], () => bring(id, 'Home', level(Date.now() - 90_000, 'carts')))
   for (const mod of ['lamps', 'trains']) rmSync(join(dir, `${mod}-1.jar`))
-  assert.deepEqual(await missing(id), ['lamps: gone', 'trains: gone', 'carts: strange'])
+  assert.deepEqual((await missing(id)).sort(), ['carts: strange', 'lamps: gone', 'trains: gone'])
 })
 
 test('a mod is there if the game has it in any form that knows what the world has', async () => {

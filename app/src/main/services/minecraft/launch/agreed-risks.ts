@@ -44,12 +44,12 @@ export function refuseUnknown(
   const until = risksForGood || answered?.isLast ? FOR_GOOD : Date.now() + EVENING_MS
   for (const part of answered?.stake ?? []) known.set(answerTo(part), until)
   const lastGame = instances.requireInstance(lastPlayedWith(instanceId)).lastPlayed
-  const isKnown = (part: string) => {
+  const isKnown = (part: string, isMinor = false) => {
     const until = known.get(answerTo(part)) ?? 0
-    const since = until === FOR_GOOD ? Date.now() : Math.max(until - EVENING_MS, lastGame)
+    const since = until === FOR_GOOD || isMinor ? Date.now() : Math.max(until - EVENING_MS, lastGame)
     return until > Date.now() && since > Date.now() - SITTING_MS
   }
-  const unknown = risks.filter(({ stake }) => !stake.every(isKnown))
+  const unknown = risks.filter(({ stake, isMinor }) => !stake.every(part => isKnown(part, isMinor)))
   if (unknown.length === 0) return risks.flatMap(({ stake }) => stake)
   const stake = unknown.flatMap(({ stake }) => stake)
   const isOnly = (kind: RiskKind) => stake.every(part => part.startsWith(partOf(kind, '')))

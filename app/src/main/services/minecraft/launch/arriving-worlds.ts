@@ -2,6 +2,7 @@
  * A running game also shows worlds that the player brings only now, and opens them without the mods or the version that
  * they need.
  */
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { messageOf } from '../../../util/errors.js'
 import { bornAt } from '../../../util/file-times.js'
@@ -17,13 +18,12 @@ import {
   contentOf,
   missingIn,
   modsInGame,
-  newWorlds,
   noteOpenWorlds,
-  strangeMods,
   wasReplaced,
+  worldsNeeding,
 } from './needed-mods.js'
 import { someOf, worldNames } from './refusals.js'
-import { modsOf, readWorldMods, type WorldMods } from './world-mods.js'
+import { modsOf, type NeededMod, type WorldMods } from './world-mods.js'
 
 type WatchedGame = { ended: Promise<unknown> } & GameWorlds &
   Pick<NotedGame, 'instanceId' | 'startedAt' | 'folder' | 'releaseTime'>
@@ -62,19 +62,22 @@ export async function watchArrivals(game: WatchedGame): Promise<void> {
     }
     const isNoted = modsOf(world) !== undefined
     const isOwn = !isNoted && wasOpenSince(startedAt, world)
-    const missing = isOwn ? [] : await (isNoted ? missingIn : strangeMods)(world, inGame)
+    const missing = isOwn || !existsSync(join(world, 'level.dat')) ? [] : await missingIn(world, inGame)
     if (missing.length > 0) {
       log.info(`A world has arrived without mods that it needs: ${missing.length}`)
-      const names = new Set(missing.map(mod => mod.name))
-      mods.tell({ type: 'needed', instanceId, world: nameOfWorld(world), missing: someOf([...names]) })
+      const names = someOf([...new Set(missing.map(mod => mod.name))])
+      const about = { instanceId, world: nameOfWorld(world) }
+      const isSure = isNoted || missing.some(({ lack }) => lack === 'strange')
+      mods.tell(
+        isSure ? { type: 'needed', ...about, missing: names } : { type: 'tooLate', ...about, added: names },
+      )
     } else if (!isNoted) {
       // The game's own new worlds have no list, and that of a large one may still be on its way.
       known.delete(mark)
     }
   }
 
-  // An earlier launcher may have started the game.
-  const lookForMods = watchMods(instanceId, readWorldMods(game.mods) ?? contentOf(inGame))
+  const lookForMods = watchMods(instanceId, contentOf(inGame))
   const timer = setInterval(() => {
     for (const name of listFolder(saves))
       look(name).catch(error => log.warn(`A new world can’t be judged: ${messageOf(error)}`))
@@ -87,14 +90,14 @@ export async function watchArrivals(game: WatchedGame): Promise<void> {
 }
 
 /**
- * Mods that come or are switched on during a game aren't in it, and nobody knows what worlds need that have come from another
- * launcher. Returns a function to call again and again.
+ * Mods that come or are switched on during a game aren't in it, but the game already shows the worlds that need them. Returns
+ * a function to call again and again.
  */
 function watchMods(instanceId: string, inGame: WorldMods): () => Promise<void> {
   const ids = inGame.mods.map(({ id }) => id)
   let known = ''
   let { bytes } = mods.capacity(instanceId)
-  let added = ''
+  let late: readonly NeededMod[] = []
   let told = ''
 
   async function findAdded(): Promise<void> {
@@ -105,14 +108,14 @@ function watchMods(instanceId: string, inGame: WorldMods): () => Promise<void> {
     bytes = mods.capacity(instanceId).bytes
     if (bytes !== before) return
     known = files
-    const late = contentOf(await modsInGame(instanceId)).mods.filter(({ id }) => !ids.includes(id))
-    added = someOf(late.map(({ name }) => name))
+    late = contentOf(await modsInGame(instanceId)).mods.filter(({ id }) => !ids.includes(id))
   }
 
   return async () => {
     await findAdded()
     // The worlds may come after their mods.
-    const world = added === '' ? '' : worldNames(newWorlds(instanceId))
+    const world = late.length === 0 ? '' : worldNames(worldsNeeding(instanceId, late))
+    const added = someOf(late.map(({ name }) => name))
     if (world === '' || `${world} ${added}` === told) return
     told = `${world} ${added}`
     mods.tell({ type: 'tooLate', instanceId, world, added })

@@ -48,7 +48,7 @@ export interface GameMods {
   /** What worlds without a list may have been played with elsewhere; empty if earlier launchers have played them here. */
   off: readonly ListedMod[]
   /** See `misplacedFiles`. */
-  misplaced: readonly string[]
+  misplaced(): readonly string[]
   /** The names of mods that the player has chosen, and that were never installed. */
   neverArrived: readonly string[]
   /** The ids of all mods inside the jars of those that are loaded. */
@@ -78,6 +78,8 @@ export interface MissingMod {
 
 /** For how long players bring the mods of their old worlds one by one. */
 const BROUGHT_MS = 7 * 24 * 60 * 60 * 1000
+/** And how long it can take them to begin with that. */
+const UNTIL_FIRST_MS = 30 * 24 * 60 * 60 * 1000
 const OTHER_LOADERS: ReadonlySet<ModLoaderId> = new Set(['forge', 'neoforge', 'quilt'])
 
 export async function modsInGame(instanceId: string): Promise<GameMods> {
@@ -110,9 +112,9 @@ export async function modsInGame(instanceId: string): Promise<GameMods> {
     off: areWorldsNoted(instance.gameDir, players)
       ? listed.filter(({ enabled, blocked }) => !enabled && !blocked)
       : [],
-    misplaced: mods.misplacedFiles(instanceId),
     neverArrived: mods.neverArrived(instanceId).filter(name => !isHere(name)),
-    // Both take time, and mostly nobody needs them.
+    // These take time, and mostly nobody needs them.
+    misplaced: once(() => mods.misplacedFiles(instanceId, instance.version, listed)),
     idsInside: once(() => idsIn(loaded)),
     removedFiles: once(() => players.flatMap(mods.removedFiles)),
   }
@@ -151,23 +153,21 @@ function broughtWith(game: GameMods, isNew: boolean): NotedMods {
   return { ...contentOf({ ...game, loaded: [...game.loaded, ...off] }), savedAt: 0, broughtAt: Date.now() }
 }
 
-/**
- * The worlds that have come lately from another launcher, and not without mods. They may need any mod that comes after
- * them.
- */
-export function newWorlds(instanceId: string): string[] {
-  return worldsIn(instances.gamePath(instanceId)).filter(isNewHere)
+/** The worlds that need one of these mods, and those that may need any, because they have just come. */
+export function worldsNeeding(instanceId: string, late: readonly NeededMod[]): string[] {
+  const needsAny = (world: string) => modsOf(world)?.mods.some(({ id }) => late.some(mod => mod.id === id))
+  return worldsIn(instances.gamePath(instanceId)).filter(world => isNewHere(world) || needsAny(world))
 }
 
+/** Whether a world has come lately from another launcher, and not without mods. */
 function isNewHere(world: string): boolean {
   if (isPlain(world)) return false
   const noted = modsOf(world)
-  // Without any, they surely haven't come yet.
-  if (!noted || (noted.savedAt === 0 && noted.mods.length === 0)) return true
+  if (!noted) return true
   if (noted.savedAt > 0 && noted.savedAt === savedAt(world)) return false
   // Another launcher has played there, or the player has copied an old world over one of the same name.
   const since = noted.savedAt > 0 ? writtenAt(world) : (noted.broughtAt ?? 0)
-  return since > Date.now() - BROUGHT_MS
+  return since > Date.now() - (noted.mods.length === 0 ? UNTIL_FIRST_MS : BROUGHT_MS)
 }
 
 /** What a world needs, or may need if it has just come. */
@@ -189,7 +189,7 @@ export async function missingIn(world: string, game: GameMods): Promise<MissingM
   const elsewhere = isNew
     ? [
         ...game.neverArrived.map(name => ({ name, lack: 'never' as const })),
-        ...game.misplaced.map(name => ({ name, lack: 'misplaced' as const })),
+        ...game.misplaced().map(name => ({ name, lack: 'misplaced' as const })),
       ]
     : []
   const ids = noted.mods.map(({ id }) => plain(id))
@@ -264,7 +264,7 @@ function neverLoaded(game: GameMods): MissingMod[] {
 }
 
 /** The mods that a world from another launcher names and that aren't here. */
-export async function strangeMods(world: string, game: GameMods): Promise<MissingMod[]> {
+async function strangeMods(world: string, game: GameMods): Promise<MissingMod[]> {
   const named = new Set(isForged(world) ? [] : modsNamedBy(world))
   if (named.size === 0) return []
   const ids = game.loaded.flatMap(({ modId, provides = [] }) => [modId ?? '', ...provides])

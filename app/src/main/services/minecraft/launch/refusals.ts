@@ -22,12 +22,13 @@ import {
 import * as fabric from '../install/fabric.js'
 import type { LaunchSpec, PreparedLaunch } from '../types.js'
 import { partOf, type Risk, type RiskKind, refuseUnknown } from './agreed-risks.js'
-import { contentOf, type GameMods, type Lack, missingIn, modsInGame, newWorlds } from './needed-mods.js'
+import { contentOf, type GameMods, type Lack, missingIn, modsInGame, worldsNeeding } from './needed-mods.js'
 import { modsOf } from './world-mods.js'
 
 export const NEEDS_MODS =
   'Without your mods, your worlds would lose everything that these have added, so the game doesn’t start.'
 const NAMED = 3
+const ABANDONED_MS = 30 * 24 * 60 * 60 * 1000
 const LEFT_BY_GAMES = ['logs', 'options.txt']
 
 /** Why mods aren't in the game, and what the player can do. */
@@ -87,7 +88,7 @@ export function refuseHalfTheMods(instanceId: string, { searchRound }: LaunchReq
 
 /** Nobody would miss those that come later. */
 export function refuseArrivingMods(instanceId: string): void {
-  if (!mods.areArriving(instanceId) || newWorlds(instanceId).length === 0) return
+  if (!mods.areArriving(instanceId) || worldsNeeding(instanceId, []).length === 0) return
   throw new Error(
     'Your mods are still being installed, and the game would start without them. Press Play again once they’re there.',
   )
@@ -243,7 +244,6 @@ async function modRisks(
     })
     const atStake = [...new Set(lost.map(({ world }) => world))]
     const isRemoved = lost.every(({ lack }) => lack === 'removed')
-    const isMinor = (world: string) => isHardlyPlayed(world) || !modsOf(world)?.savedAt
     return {
       isMinor: loss !== 'mods' || isRemoved || atStake.every(isMinor),
       reason: `If you open ${worldNames(atStake)} now, ${LOSSES[loss]} there is lost. ${reasons.join(' ')}`,
@@ -255,6 +255,12 @@ async function modRisks(
     }
   })
   return risks.filter(({ stake }) => stake.length > 0)
+}
+
+/** Whether nobody plays this world. Players copy all that they have from other launchers. */
+function isMinor(world: string): boolean {
+  const isAbandoned = !modsOf(world)?.savedAt && savedAt(world) < Date.now() - ABANDONED_MS
+  return isHardlyPlayed(world) || isAbandoned
 }
 
 function lossOf(lack: Lack, isBrought: boolean): keyof typeof LOSSES {
@@ -271,7 +277,7 @@ function forgeRisk(instanceId: string): Risk | false {
   return {
     reason: `Forge has saved worlds here: ${worldNames(worlds)}. Its mods can’t be in this game, and these worlds lose everything that they have added.`,
     stake: stakeOf('forge', [], worlds),
-    isMinor: true,
+    isMinor: worlds.every(isMinor),
   }
 }
 
