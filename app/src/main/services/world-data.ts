@@ -32,7 +32,7 @@ const FORGE_MARKS = ['fml', 'FML'].map(name =>
 /** The data packs of mods are named after them. Fabric's own and those of the game say nothing about mods. */
 const PACK_OF_MOD = /^(?!minecraft:|fabric:)([a-z][\w-]{1,63}):/
 /** Whatever else is there comes with a mod, a mod loader or an experiment of the game. */
-const PLAIN_PACK = /^(vanilla$|file\/)/
+const PLAIN_PACK = /^(vanilla|bukkit|spigot|paper|purpur)$|^file\//i
 /** What the game notes in each world, and the releases of 1.9 and 1.8, the first versions that did. */
 const NOTED_SINCE = [
   ['Version', Date.parse('2016-02-29')],
@@ -129,6 +129,11 @@ export function writtenAt(world: string): number {
   return statusOf(join(world, 'level.dat'))?.ctimeMs ?? 0
 }
 
+/** For how long this world was played, in ticks; undefined if it doesn't say. */
+export function ticksOf(world: string): number | undefined {
+  return dataOf(world).ticks
+}
+
 /** Whether the player has only had a look at this world, as to try a mod in it. */
 export function isHardlyPlayed(world: string): boolean {
   return (dataOf(world).ticks ?? TRIED_TICKS) < TRIED_TICKS
@@ -181,7 +186,8 @@ function readLevel(level: Buffer): Partial<WorldData> {
     ticks: time?.type === TAG.LONG ? Number(time.value) : undefined,
     isPlain:
       enabled.length > 0
-        ? enabled.every(name => PLAIN_PACK.test(name ?? '')) && brands.every(name => name === 'vanilla')
+        ? enabled.every(name => PLAIN_PACK.test(name ?? '')) &&
+          brands.every(name => PLAIN_PACK.test(name ?? ''))
         : undefined,
     mods: enabled.flatMap(name => PACK_OF_MOD.exec(name ?? '')?.[1] ?? []),
     notes: NOTED_SINCE.map(([name]) => name).filter(name => memberOf(data, name)),

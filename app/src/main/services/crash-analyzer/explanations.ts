@@ -356,7 +356,8 @@ export const BROKEN_MOD: Verdict = {
   fixes: [
     {
       label: 'Switch off the first suspect',
-      detail: 'If the game then runs, look for another release of that mod, and tell its author.',
+      detail:
+        'Try that in a new world, because others lose what the mod has added. If the game then runs, look for another release of that mod, and tell its author.',
     },
     FIND_MOD,
   ],

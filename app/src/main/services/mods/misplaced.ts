@@ -32,9 +32,18 @@ export function misplacedFiles(
     .filter(name => !name.startsWith('.'))
     .flatMap(name => {
       if (/\.zip$/i.test(name)) return hasJars(join(dir, name)) ? name : []
-      const inside = listFolder(join(dir, name)).filter(isModFile)
-      return inside.filter(file => isMissed(join(dir, name, file)))
+      return filesIn(join(dir, name))
+        .filter(isMissed)
+        .map(file => basename(file))
     })
+}
+
+/** Archives are often unpacked into a folder of their own name, which then contains the real one. */
+function filesIn(folder: string, depth = 2): string[] {
+  if (depth === 0) return []
+  return listFolder(folder).flatMap(name =>
+    isModFile(name) ? join(folder, name) : filesIn(join(folder, name), depth - 1),
+  )
 }
 
 function holdsJars(archive: ZipArchive): boolean {

@@ -46,12 +46,13 @@ function add(dir: string, id: string, version = '1', more = {}): void {
 }
 
 /** What a game has saved, and the mod whose data pack was on. */
-function level(savedAt: number, mod = 'better_boats'): Buffer {
+function level(savedAt: number, mod = 'better_boats', ticks?: number): Buffer {
   const packs = ['vanilla', 'fabric', 'file/mine:1.zip', `${mod}:more`].map(nbt.string)
   const enabled = nbt.compound([['Enabled', nbt.list(nbt.TAG.STRING, packs)]])
   const data = nbt.compound([
     ['DataPacks', enabled],
     ['LastPlayed', { type: nbt.TAG.LONG, value: BigInt(savedAt) }],
+    ...(ticks === undefined ? [] : [['Time', { type: nbt.TAG.LONG, value: BigInt(ticks) }] as const]),
   ])
   return gzipSync(nbt.write({ root: nbt.compound([['Data', data]]) }))
 }
@@ -151,6 +152,26 @@ test('a world may need mods that lie where the game doesn’t look, even if it w
   mkdirSync(join(dir, 'mods'))
   add(join(dir, 'mods'), 'trains')
   assert.deepEqual(await missing(id), ['boats: off', 'trains-1.jar: misplaced'])
+})
+
+test('a short look into a world without a mod doesn’t end its need for that', async () => {
+  const { id, dir } = emptyInstance()
+  add(dir, 'boats')
+  await play(id, ['Home'])
+  rmSync(join(dir, 'boats-1.jar'))
+  const openFor = async (minutes: number) => {
+    const folder = instances.gamePath(id)
+    const home = pathOf(id, 'Home')
+    const game = { folder, startedAt: Date.now(), mods: { gameVersion: '', mods: [] } }
+    const before = { [markOf(home)]: savedAt(home) }
+    await sleep(20)
+    bring(id, 'Home', level(Date.now() + LATER_MS, 'minecraft', minutes * 60 * 20))
+    noteOpenWorlds({ ...game, savedBefore: before })
+    return missing(id)
+  }
+  assert.deepEqual(await openFor(600), ['boats: gone'])
+  assert.deepEqual(await openFor(610), ['boats: gone'])
+  assert.deepEqual(await openFor(640), [], 'the player goes on without it')
 })
 
 test('an older release is missed if it takes over in the next version of the game', async () => {

@@ -23,7 +23,7 @@ import {
   worldsNeeding,
 } from './needed-mods.js'
 import { someOf, worldNames } from './refusals.js'
-import { modsOf, type NeededMod, type WorldMods } from './world-mods.js'
+import { modsOf, type NeededMod, readWorldMods, type WorldMods } from './world-mods.js'
 
 type WatchedGame = { ended: Promise<unknown> } & GameWorlds &
   Pick<NotedGame, 'instanceId' | 'startedAt' | 'folder' | 'releaseTime'>
@@ -77,7 +77,9 @@ export async function watchArrivals(game: WatchedGame): Promise<void> {
     }
   }
 
-  const lookForMods = watchMods(instanceId, contentOf(inGame))
+  // An earlier launcher may have started the game, before some of the mods came.
+  const own = readWorldMods(game.mods)
+  const lookForMods = watchMods(instanceId, own && own.mods.length > 0 ? own : contentOf(inGame))
   const timer = setInterval(() => {
     for (const name of listFolder(saves))
       look(name).catch(error => log.warn(`A new world can’t be judged: ${messageOf(error)}`))

@@ -18,6 +18,7 @@ import {
   markOf,
   modsNamedBy,
   savedAt,
+  ticksOf,
   wasOpenSince,
   wasSavedHere,
   writtenAt,
@@ -80,6 +81,8 @@ export interface MissingMod {
 const BROUGHT_MS = 7 * 24 * 60 * 60 * 1000
 /** And how long it can take them to begin with that. */
 const UNTIL_FIRST_MS = 30 * 24 * 60 * 60 * 1000
+/** Half an hour. */
+const LOOK_TICKS = 30 * 60 * 20
 const OTHER_LOADERS: ReadonlySet<ModLoaderId> = new Set(['forge', 'neoforge', 'quilt'])
 
 export async function modsInGame(instanceId: string): Promise<GameMods> {
@@ -304,12 +307,25 @@ export function noteOpenWorlds(game: GameWorlds & Pick<NotedGame, 'folder' | 'st
     // A friend's list may have come with the world.
     if (noted?.savedAt === saved) continue
     const isReplaced = wasReplaced(game, world)
-    const kept = before === undefined || isRound || isReplaced ? (noted?.mods ?? []) : []
+    const needed = noted?.mods ?? []
+    const kept = before === undefined || isRound || isReplaced ? needed : stillThere(world, needed)
     const others = kept.filter(({ id }) => !played.mods.some(mod => mod.id === id))
     const next = isRound && noted ? noted : { ...played, mods: [...played.mods, ...others] }
     // Until the time is that of the world, each start also looks for mods that only the world itself names.
     noteMods(world, { ...next, savedAt: isReplaced ? (noted?.savedAt ?? 0) : saved })
   }
+}
+
+/**
+ * The game only takes a mod's things out of the places that the player visits without it, so after a short look nearly all of
+ * them are still there.
+ */
+function stillThere(world: string, needed: readonly NeededMod[]): NeededMod[] {
+  const now = ticksOf(world)
+  if (now === undefined) return []
+  return needed
+    .map(mod => ({ ...mod, missedSince: mod.missedSince ?? now }))
+    .filter(({ missedSince }) => now - missedSince < LOOK_TICKS)
 }
 
 /**

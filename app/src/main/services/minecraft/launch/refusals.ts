@@ -28,7 +28,7 @@ import { modsOf } from './world-mods.js'
 export const NEEDS_MODS =
   'Without your mods, your worlds would lose everything that these have added, so the game doesn’t start.'
 const NAMED = 3
-const ABANDONED_MS = 30 * 24 * 60 * 60 * 1000
+const ABANDONED_MS = 60 * 24 * 60 * 60 * 1000
 const LEFT_BY_GAMES = ['logs', 'options.txt']
 
 /** Why mods aren't in the game, and what the player can do. */
@@ -36,8 +36,8 @@ const LACKS: Record<Lack, (names: string, instanceId: string, inGame: GameMods) 
   gone: (names, instanceId) =>
     `Not here any more: ${names}. Install them first, or connect their drive. A virus scanner may also have removed them from ${instances.modsPath(instanceId)}.`,
   never: names => `You’ve chosen these, but they were never installed: ${names}. Install them first.`,
-  misplaced: names =>
-    `The game doesn’t look into folders or archives inside your mods folder, and these are there: ${names}. Move the mods out first.`,
+  misplaced: (names, instanceId) =>
+    `These lie in a folder or an archive, where the game doesn’t look: ${names}. Put the mods themselves into ${instances.modsPath(instanceId)} first.`,
   removed: names => `You’ve removed these: ${names}.`,
   strange: names =>
     `Another launcher has played there with mods that you don’t have, such as ${names}. Install them first.`,
@@ -277,7 +277,7 @@ function forgeRisk(instanceId: string): Risk | false {
   return {
     reason: `Forge has saved worlds here: ${worldNames(worlds)}. Its mods can’t be in this game, and these worlds lose everything that they have added.`,
     stake: stakeOf('forge', [], worlds),
-    isMinor: worlds.every(isMinor),
+    isMinor: true,
   }
 }
 

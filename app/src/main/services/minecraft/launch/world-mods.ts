@@ -33,6 +33,8 @@ export interface NeededMod {
   version: string
   /** Its file name when it's on. */
   file: string
+  /** For how long the world had been played when it was open without this mod first, in ticks. */
+  missedSince?: number
 }
 
 const FILE = 'needed-mods.json'
@@ -72,12 +74,14 @@ export function readWorldMods(note: unknown): WorldMods | undefined {
 function readMod(value: unknown): NeededMod | undefined {
   const { id, name, version, file } = fieldsOf(value) ?? {}
   const isWhole = [id, name, version, file].every(text => typeof text === 'string')
+  const missedSince = numberOf(memberOf(value, 'missedSince'))
   if (!isWhole) return undefined
   return {
     id: String(id),
     name: shortened(String(name)),
     version: shortened(String(version)),
     file: String(file),
+    ...(missedSince !== undefined && { missedSince }),
   }
 }
 
