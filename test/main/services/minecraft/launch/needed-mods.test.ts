@@ -159,19 +159,23 @@ test('a short look into a world without a mod doesn’t end its need for that', 
   add(dir, 'boats')
   await play(id, ['Home'])
   rmSync(join(dir, 'boats-1.jar'))
-  const openFor = async (minutes: number) => {
+  const openUntil = async (minutes: number) => {
     const folder = instances.gamePath(id)
     const home = pathOf(id, 'Home')
-    const game = { folder, startedAt: Date.now(), mods: { gameVersion: '', mods: [] } }
+    const game = { folder, startedAt: Date.now(), mods: contentOf(await modsInGame(id)) }
     const before = { [markOf(home)]: savedAt(home) }
     await sleep(20)
     bring(id, 'Home', level(Date.now() + LATER_MS, 'minecraft', minutes * 60 * 20))
     noteOpenWorlds({ ...game, savedBefore: before })
     return missing(id)
   }
-  assert.deepEqual(await openFor(600), ['boats: gone'])
-  assert.deepEqual(await openFor(610), ['boats: gone'])
-  assert.deepEqual(await openFor(640), [], 'the player goes on without it')
+  assert.deepEqual(await openUntil(600), ['boats: gone'])
+  assert.deepEqual(await openUntil(610), ['boats: gone'])
+  assert.deepEqual(await openUntil(640), [], 'the player goes on without it')
+  add(dir, 'trains')
+  await openUntil(640)
+  rmSync(join(dir, 'trains-1.jar'))
+  assert.deepEqual(await missing(id), [], 'trains have crashed the game while it opened the world')
 })
 
 test('an older release is missed if it takes over in the next version of the game', async () => {

@@ -81,6 +81,8 @@ export interface MissingMod {
 const BROUGHT_MS = 7 * 24 * 60 * 60 * 1000
 /** And how long it can take them to begin with that. */
 const UNTIL_FIRST_MS = 30 * 24 * 60 * 60 * 1000
+/** Ten seconds. */
+const OPENED_TICKS = 10 * 20
 /** Half an hour. */
 const LOOK_TICKS = 30 * 60 * 20
 const OTHER_LOADERS: ReadonlySet<ModLoaderId> = new Set(['forge', 'neoforge', 'quilt'])
@@ -310,7 +312,13 @@ export function noteOpenWorlds(game: GameWorlds & Pick<NotedGame, 'folder' | 'st
     const needed = noted?.mods ?? []
     const kept = before === undefined || isRound || isReplaced ? needed : stillThere(world, needed)
     const others = kept.filter(({ id }) => !played.mods.some(mod => mod.id === id))
-    const next = isRound && noted ? noted : { ...played, mods: [...played.mods, ...others] }
+    const ticks = ticksOf(world)
+    // The game also saves a world that it only begins to open before a mod crashes it.
+    const moved = ticks === undefined || noted?.ticks === undefined ? OPENED_TICKS : ticks - noted.ticks
+    const content = { ...played, mods: [...played.mods, ...others], ...(ticks !== undefined && { ticks }) }
+    // A backup goes back in time.
+    const isOpened = moved < 0 || moved >= OPENED_TICKS
+    const next = noted && (isRound || !isOpened) ? noted : content
     // Until the time is that of the world, each start also looks for mods that only the world itself names.
     noteMods(world, { ...next, savedAt: isReplaced ? (noted?.savedAt ?? 0) : saved })
   }

@@ -24,6 +24,8 @@ export interface NotedMods extends WorldMods {
   savedAt: number
   /** When the launcher saw the world first, if it wasn't open here yet. */
   broughtAt?: number
+  /** For how long the world had been played then, in ticks. */
+  ticks?: number
 }
 
 export interface NeededMod {
@@ -54,11 +56,13 @@ export function modsOf(world: string): NotedMods | undefined {
     const note = parseJson(readFileSync(file))
     const mods = readWorldMods(note)
     const broughtAt = numberOf(memberOf(note, 'broughtAt'))
+    const ticks = numberOf(memberOf(note, 'ticks'))
     return (
       mods && {
         ...mods,
         savedAt: numberOf(memberOf(note, 'savedAt')) ?? 0,
         ...(broughtAt !== undefined && { broughtAt }),
+        ...(ticks !== undefined && { ticks }),
       }
     )
   } catch {
