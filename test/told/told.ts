@@ -382,6 +382,8 @@ export class Story {
       for (const entry of entries.toSorted((one, other) => (one.name < other.name ? -1 : 1))) {
         const path = folder ? `${folder}/${entry.name}` : entry.name
         if (!folder && FOLDERS_LEFT_OUT.has(entry.name)) continue
+        // A busy disk takes long to write a file.
+        if (/^\..+\.tmp$/.test(entry.name)) continue
         if (entry.isDirectory()) {
           const before = lines.length
           visit(path)
