@@ -158,7 +158,7 @@ test('a short look into a world without a mod doesn’t end its need for that', 
   const { id, dir } = emptyInstance()
   add(dir, 'boats')
   await play(id, ['Home'])
-  rmSync(join(dir, 'boats-1.jar'))
+  await mods.remove(id, 'boats-1.jar')
   const openUntil = async (minutes: number) => {
     const folder = instances.gamePath(id)
     const home = pathOf(id, 'Home')
@@ -169,8 +169,8 @@ test('a short look into a world without a mod doesn’t end its need for that', 
     noteOpenWorlds({ ...game, savedBefore: before })
     return missing(id)
   }
-  assert.deepEqual(await openUntil(600), ['boats: gone'])
-  assert.deepEqual(await openUntil(610), ['boats: gone'])
+  assert.deepEqual(await openUntil(600), ['boats: removed'])
+  assert.deepEqual(await openUntil(610), ['boats: removed'])
   assert.deepEqual(await openUntil(640), [], 'the player goes on without it')
   add(dir, 'trains')
   await openUntil(640)

@@ -75,6 +75,8 @@ export interface MissingMod {
   /** For the player. */
   name: string
   lack: Lack
+  /** The player has already opened the world without it. */
+  wasMissed?: boolean
 }
 
 /** For how long players bring the mods of their old worlds one by one. */
@@ -221,11 +223,13 @@ async function missingOf(
     const name = isOlder ? `${mod.name} ${mod.version}` : mod.name
     const other = same.find(isEnough)
     const isForOthers = game.forOthers.some(other => isSame(other, mod) && isEnough(other))
-    const reason = isForOthers ? 'unfit' : isRemoved(mod, savedAt, game) ? 'removed' : 'gone'
+    const wasMissed = mod.missedSince !== undefined
+    const since = wasMissed ? 0 : savedAt
+    const reason = isForOthers ? 'unfit' : isRemoved(mod, since, game) ? 'removed' : 'gone'
     const unused = other ? whyUnused(other, game) : reason
     // Otherwise, the player may get the newer one back.
     const lack: Lack = isOlder && unused === 'removed' ? 'older' : unused
-    return { id: mod.id, isOlder, name, lack }
+    return { id: mod.id, isOlder, name, lack, wasMissed }
   })
   const inside = missing.some(({ isOlder }) => !isOlder) ? await game.idsInside() : []
   return missing.filter(({ id, isOlder }) => isOlder || !inside.includes(id))

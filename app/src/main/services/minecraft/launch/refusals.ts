@@ -243,9 +243,9 @@ async function modRisks(
       return names.length > 0 ? LACKS[lack](someOf([...new Set(names)]), instanceId, inGame) : []
     })
     const atStake = [...new Set(lost.map(({ world }) => world))]
-    const isRemoved = lost.every(({ lack }) => lack === 'removed')
+    const isDecided = lost.every(({ lack, wasMissed }) => lack === 'removed' || wasMissed)
     return {
-      isMinor: loss !== 'mods' || isRemoved || atStake.every(isMinor),
+      isMinor: loss !== 'mods' || isDecided || atStake.every(isMinor),
       reason: `If you open ${worldNames(atStake)} now, ${LOSSES[loss]} there is lost. ${reasons.join(' ')}`,
       stake: stakeOf(
         loss === 'older' ? 'older' : 'mods',
