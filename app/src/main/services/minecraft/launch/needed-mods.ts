@@ -298,8 +298,8 @@ export async function noteBroughtWorlds(instanceId: string, inGame: GameMods): P
 }
 
 /**
- * The worlds that this game has opened so far need its mods from now on, and no others: it has only opened them without
- * those because the player wanted that. Nobody has asked about worlds that have arrived since it started.
+ * The worlds that this game has opened so far need its mods from now on. If the player goes on in them without others, they
+ * want that. Nobody has asked about worlds that have arrived since it started.
  */
 export function noteOpenWorlds(game: GameWorlds & Pick<NotedGame, 'folder' | 'startedAt'>): void {
   const { folder, startedAt, isRound } = game

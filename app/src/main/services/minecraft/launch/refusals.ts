@@ -86,7 +86,7 @@ export function refuseHalfTheMods(instanceId: string, { searchRound }: LaunchReq
   )
 }
 
-/** Nobody would miss those that come later. */
+/** Worlds that have just come from another launcher have no list of their mods yet, so nobody would miss late ones. */
 export function refuseArrivingMods(instanceId: string): void {
   if (!mods.areArriving(instanceId) || worldsNeeding(instanceId, []).length === 0) return
   throw new Error(
