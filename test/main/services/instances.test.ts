@@ -90,6 +90,32 @@ describe('the instances', () => {
     }
   })
 
+  it('are found when their folders come from another computer, but not once the player has removed them', async () => {
+    const { id } = instances.create({ name: 'Winter' })
+    makeWorld(paths.instanceGame(id), 'Ice')
+    const record = { ...instances.requireInstance(id), customJvmArgs: '' }
+    noteLastGame({
+      instance: record,
+      sharedFolder: null,
+      gameFolder: paths.instanceGame(id),
+      worldsNoted: true,
+      risks: {},
+    })
+    const stick = join(root, 'stick')
+    cpSync(paths.instance(id), stick, { recursive: true })
+    await instances.remove(id)
+    instances.flush()
+    instances.init()
+    assert.ok(!ids().includes(id))
+    cpSync(stick, paths.instance('autumn'), { recursive: true })
+    const note = join(paths.instance('autumn'), 'last-game.json')
+    writeFileSync(note, readFileSync(note, 'utf8').replaceAll(/winter/gi, 'autumn'))
+    instances.flush()
+    instances.init()
+    assert.ok(ids().includes('autumn'))
+    assert.ok(!ids().includes(id))
+  })
+
   it('are found again by their folders when the list is lost', () => {
     const { id } = instances.create({ name: 'Old worlds', version: '26.2' })
     const other = instances.create({ name: 'Other worlds' })

@@ -147,13 +147,17 @@ export function lastSharedFolder(): string | undefined {
 
 /** The stored records of all instances that have a folder, or what can be guessed of them. */
 export function findInstances(): (Record<string, unknown> & { id: string })[] {
-  return foldersIn(paths.instances)
-    .filter(({ name }) => /^[\w-]+$/.test(name))
-    .map(({ name: id }) => {
-      const known = fieldsOf(memberOf(readNote(noteOf(id)), 'instance'))
-      // Players also copy these folders, even from others, and Java's options can start any program.
-      return known?.id === id ? { ...guess(id), ...known, id, customJvmArgs: '' } : guess(id)
-    })
+  return idsOfFolders().map(id => {
+    const known = fieldsOf(memberOf(readNote(noteOf(id)), 'instance'))
+    // Players also copy these folders, even from others, and Java's options can start any program.
+    return known?.id === id ? { ...guess(id), ...known, id, customJvmArgs: '' } : guess(id)
+  })
+}
+
+/** Of all instances that have a folder, also removed ones. */
+export function idsOfFolders(): string[] {
+  const names = foldersIn(paths.instances).map(({ name }) => name)
+  return names.filter(name => /^[\w-]+$/.test(name))
 }
 
 /** The version that an instance was played with last; empty if nobody can tell. */

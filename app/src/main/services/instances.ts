@@ -18,7 +18,16 @@ import { logger } from '../util/logger.js'
 import { isPlainObject } from '../util/objects.js'
 import { Semaphore } from '../util/pool.js'
 import * as folders from './instance-folders.js'
-import { findInstances, foldersIn, idsNoted, lastVersion, nameOf, noteInstance } from './instance-recovery.js'
+import {
+  findInstances,
+  foldersIn,
+  idsNoted,
+  idsOfFolders,
+  knowsGame,
+  lastVersion,
+  nameOf,
+  noteInstance,
+} from './instance-recovery.js'
 import * as removal from './instance-removal.js'
 import { JsonStore } from './json-store.js'
 import { paths } from './paths.js'
@@ -27,6 +36,8 @@ import * as settings from './settings.js'
 export interface InstancesFile {
   list: InstanceRecord[]
   selected: string
+  /** The ids of all folders that were here so far, also those of removed instances. Others come from elsewhere. */
+  folders: string[]
 }
 
 /** Converts a value from outside into one that can be stored; undefined if it isn't valid. */
@@ -98,18 +109,21 @@ export const onMove = moves.add
 export function init(): JsonStore<InstancesFile> {
   const opened = new JsonStore<InstancesFile>({
     file: paths.files.instances,
-    defaults: { list: [], selected: DEFAULT_ID },
-    clean: ({ list, selected }) => ({ list: readList(list), selected }),
+    defaults: { list: [], selected: DEFAULT_ID, folders: [] },
+    clean: ({ list, selected, folders }) => ({ list: readList(list), selected, folders }),
     onCorrupt: (backup, error) =>
       log.warn('The list of instances could not be read and is restored from their folders.', {
         reason: error.message,
         backup,
       }),
   })
-  const known = opened.load().list
+  const { list: known, folders: seen } = opened.load()
   store = opened
   opened.on('change', () => listeners.emit())
   if (known.length === 0) opened.patch({ list: firstInstances(), selected: DEFAULT_ID })
+  // Earlier launchers didn't note them.
+  else if (seen.length > 0) opened.patch({ list: [...known, ...arrivedInstances(seen)] })
+  noteFolders()
   removal
     .finishDeletions(id => find(id) !== undefined)
     .catch(error => log.warn('The rests of removed instances are still there', { reason: messageOf(error) }))
@@ -296,6 +310,7 @@ export function remove(id: string, deleteFiles = false): Promise<InstanceView | 
     const list = records().filter(record => record.id !== id)
     const { selected: chosen } = opened().data
     const next = chosen === id ? (list[0]?.id ?? chosen) : chosen
+    noteFolders()
     opened().patch({ list, selected: next })
     settings.patch({ minecraft: { instanceId: next } })
     log.info(`Instance removed: ${name} (${id})`, { deleteFiles })
@@ -436,6 +451,22 @@ function firstInstances(): InstanceRecord[] {
   )
   if (found.length > 0) log.warn(`The list of instances was empty. Found by their folders: ${found.length}`)
   return found.length > 0 ? found : [defaultInstance()]
+}
+
+/** Players copy the folders of their instances from an old computer or a backup, when the launcher has long got a list. */
+function arrivedInstances(seen: readonly string[]): InstanceRecord[] {
+  const ids = idsOfFolders()
+    .filter(id => !seen.includes(id) && !isListed(id))
+    .filter(id => knowsGame(id) && removal.worldsIn(paths.instanceGame(id)).length > 0)
+  const found = ids.length > 0 ? readList(findInstances().filter(({ id }) => ids.includes(id))) : []
+  if (found.length > 0) log.info(`Instances have come from elsewhere: ${found.length}`)
+  return found
+}
+
+function noteFolders(): void {
+  const { list, folders } = opened().data
+  const present = [...list.map(({ id }) => id), ...idsOfFolders()]
+  opened().patch({ folders: [...new Set([...folders, ...present])] })
 }
 
 function opened(): JsonStore<InstancesFile> {

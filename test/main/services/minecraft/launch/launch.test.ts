@@ -447,9 +447,10 @@ describe('Play', () => {
     const home = join(instances.gamePath(id), 'saves', 'Home')
     fs.mkdirSync(home, { recursive: true })
     const play = async (request: LaunchRequest = {}, opensHome = false) => {
-      await launch.launch({ instanceId: id, ...request })
+      const { reminder } = await launch.launch({ instanceId: id, ...request })
       if (opensHome) writeFileSync(join(home, 'level.dat'), '')
       await stop()
+      return reminder
     }
     const now = Date.now()
     const sleepFor = (hours: number) => t.mock.method(Date, 'now', () => now + hours * 3_600_000)
@@ -460,7 +461,7 @@ describe('Play', () => {
     await play({ risksWorlds: true })
     const noted = () => lastRisks(id).map(([part]) => part.split(' ')[1])
     assert.deepEqual(noted(), ['Boats', 'Home'], 'nor does the next launcher ask on this evening')
-    await play()
+    assert.match(await play(), /“Home”.*Boats/)
     sleepFor(3)
     await assert.rejects(play(), { code: 'E_WORLDS', message: /Boats/ }, 'after lunch')
     for (const hours of [12, 36, 60]) {
@@ -477,7 +478,7 @@ describe('Play', () => {
     sleepFor(84)
     const last = { code: 'E_WORLDS', message: /about these mods again/ }
     await assert.rejects(play(), last, 'it was only a test world')
-    await play({ risksWorlds: true, risksForGood: true })
+    assert.equal(await play({ risksWorlds: true, risksForGood: true }), '')
     sleepFor(1000)
     assert.ok(
       lastRisks(id).every(([, until]) => until > Date.now()),
@@ -487,7 +488,7 @@ describe('Play', () => {
     accounts.setActive('ben')
     await assert.rejects(play(), { code: 'E_WORLDS' }, 'nobody has told Anna’s brother')
     accounts.remove('ben')
-    await play()
+    assert.equal(await play(), '')
     instances.update(id, { version: '1.16.5' })
     await play()
     const { id: neighbour } = instances.create({ name: 'Same worlds', version: '1.21.11' })

@@ -93,6 +93,18 @@ async function play(
   noteOpenWorlds({ folder, startedAt, mods: contentOf(inGame), savedBefore, isRound })
 }
 
+/** Until Home was played for so many minutes in all. Returns what it misses in the next game. */
+async function playHomeUntil(id: string, minutes: number): Promise<string[]> {
+  const folder = instances.gamePath(id)
+  const home = pathOf(id, 'Home')
+  const game = { folder, startedAt: Date.now(), mods: contentOf(await modsInGame(id)) }
+  const before = { [markOf(home)]: savedAt(home) }
+  await sleep(20)
+  bring(id, 'Home', level(Date.now() + LATER_MS, 'minecraft', minutes * 60 * 20))
+  noteOpenWorlds({ ...game, savedBefore: before })
+  return missing(id)
+}
+
 /** What the player's worlds would miss in the next game. */
 async function missing(id: string): Promise<string[]> {
   const inGame = await modsInGame(id)
@@ -159,23 +171,29 @@ test('a short look into a world without a mod doesn’t end its need for that', 
   add(dir, 'boats')
   await play(id, ['Home'])
   await mods.remove(id, 'boats-1.jar')
-  const openUntil = async (minutes: number) => {
-    const folder = instances.gamePath(id)
-    const home = pathOf(id, 'Home')
-    const game = { folder, startedAt: Date.now(), mods: contentOf(await modsInGame(id)) }
-    const before = { [markOf(home)]: savedAt(home) }
-    await sleep(20)
-    bring(id, 'Home', level(Date.now() + LATER_MS, 'minecraft', minutes * 60 * 20))
-    noteOpenWorlds({ ...game, savedBefore: before })
-    return missing(id)
-  }
-  assert.deepEqual(await openUntil(600), ['boats: removed'])
-  assert.deepEqual(await openUntil(610), ['boats: removed'])
-  assert.deepEqual(await openUntil(640), [], 'the player goes on without it')
+  assert.deepEqual(await playHomeUntil(id, 600), ['boats: removed'])
+  assert.deepEqual(await playHomeUntil(id, 610), ['boats: removed'])
+  assert.deepEqual(await playHomeUntil(id, 640), [], 'the player goes on without it')
   add(dir, 'trains')
-  await openUntil(640)
+  await playHomeUntil(id, 640)
   rmSync(join(dir, 'trains-1.jar'))
   assert.deepEqual(await missing(id), [], 'trains have crashed the game while it opened the world')
+})
+
+test('a short look into a world from another launcher doesn’t end its need for mods that were never here', async () => {
+  const forged = gzipSync(nbt.write({ root: nbt.compound([['fml', nbt.compound()]]) }))
+  for (const [saved, needed] of [
+    [level(0, 'carts', 0), 'carts: strange'] as const,
+    [forged, 'Forge: forged'] as const,
+  ]) {
+    const { id } = emptyInstance()
+    bring(id, 'Home', saved)
+    await play(id, [])
+    assert.deepEqual(await playHomeUntil(id, 1), [needed])
+    await play(id, [])
+    assert.deepEqual(await playHomeUntil(id, 2), [needed])
+    assert.deepEqual(await playHomeUntil(id, 40), [])
+  }
 })
 
 test('an older release is missed if it takes over in the next version of the game', async () => {

@@ -15,14 +15,25 @@ export interface Risk {
   stake: readonly string[]
   /** The player probably has nothing to lose, so the answer of a second day counts for good. */
   isMinor?: boolean
+  /** The player is told again at each start that has no question, because they may open their worlds on another day. */
+  isRecalled?: boolean
+}
+
+/** What the player knows about a start. */
+export interface KnownRisks {
+  stake: string[]
+  /** What they have agreed to earlier, and what their worlds can still lose by it. Empty if there is nothing. */
+  reminder: string
 }
 
 /** Whoever only wants to play on a server may open their worlds after a break. */
 const SITTING_MS = 60 * 60 * 1000
 const EVENING_MS = 8 * 60 * 60 * 1000
+const YEAR_MS = 365 * 24 * 60 * 60 * 1000
 /** These come with the version that the player has chosen. */
 const OF_VERSIONS: readonly RiskKind[] = ['version', 'loader']
 const OF_ACCOUNT = ' @'
+/** The player has said that their worlds have nothing to lose. */
 const FOR_GOOD = Number.MAX_SAFE_INTEGER
 
 /**
@@ -33,15 +44,15 @@ const agreed = new Map<string, Map<string, number>>()
 /** What the last question about each instance told the player, and whether it comes again on another day. */
 const asked = new Map<string, { stake: readonly string[]; isLast: boolean }>()
 
-/** Throws if there is a risk that the player doesn't know. Returns everything that is at stake. */
+/** Throws if there is a risk that the player doesn't know. */
 export function refuseUnknown(
   instanceId: string,
   risks: readonly Risk[],
   { risksWorlds, risksForGood }: LaunchRequest,
-): string[] {
+): KnownRisks {
   const known = agreedTo(instanceId)
   const answered = risksWorlds ? asked.get(instanceId) : undefined
-  const until = risksForGood || answered?.isLast ? FOR_GOOD : Date.now() + EVENING_MS
+  const until = risksForGood ? FOR_GOOD : Date.now() + (answered?.isLast ? YEAR_MS : EVENING_MS)
   for (const part of answered?.stake ?? []) known.set(answerTo(part), until)
   const lastGame = instances.requireInstance(lastPlayedWith(instanceId)).lastPlayed
   const isKnown = (part: string, isMinor = false) => {
@@ -50,7 +61,14 @@ export function refuseUnknown(
     return until > Date.now() && since > Date.now() - SITTING_MS
   }
   const unknown = risks.filter(({ stake, isMinor }) => !stake.every(part => isKnown(part, isMinor)))
-  if (unknown.length === 0) return risks.flatMap(({ stake }) => stake)
+  if (unknown.length === 0) {
+    const isOpen = (part: string) => known.get(answerTo(part)) !== FOR_GOOD
+    const recalled = risks.filter(({ isRecalled, stake }) => isRecalled && !risksWorlds && stake.some(isOpen))
+    return {
+      stake: risks.flatMap(({ stake }) => stake),
+      reminder: recalled.map(({ reason }) => reason).join(' '),
+    }
+  }
   const stake = unknown.flatMap(({ stake }) => stake)
   const isOnly = (kind: RiskKind) => stake.every(part => part.startsWith(partOf(kind, '')))
   const wasToday = (part: string) => (known.get(answerTo(part)) ?? FOR_GOOD) > Date.now()

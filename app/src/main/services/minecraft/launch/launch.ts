@@ -238,7 +238,8 @@ async function start(spec: LaunchSpec, request: LaunchRequest, loader: LoaderRes
   check()
   if (!(await instances.areSaved())) throw new Error(UNSAVED)
   const inGame = await modsInGame(instanceId)
-  const risks = await refuseRisks(spec, inGame, request, loader && !loader.ok ? loader.reason : null)
+  const withoutLoader = loader && !loader.ok ? loader.reason : null
+  const { stake, reminder } = await refuseRisks(spec, inGame, request, withoutLoader)
   const content = contentOf(inGame)
   const mods = spec.versionId === instance.loader?.profile ? content : { ...content, mods: [] }
   const savedBefore = Object.fromEntries(
@@ -264,7 +265,7 @@ async function start(spec: LaunchSpec, request: LaunchRequest, loader: LoaderRes
         sharedFolder: useInstanceGameDir ? null : gameDir,
         gameFolder: spec.gameDirectory,
         worldsNoted: true,
-        risks: keepAnswers(instanceId, risks),
+        risks: keepAnswers(instanceId, stake),
       })
     },
   )
@@ -276,8 +277,8 @@ async function start(spec: LaunchSpec, request: LaunchRequest, loader: LoaderRes
     kill()
     throw error
   }
-  const withoutMods = loader && !loader.ok && fabric.hasOwnMods(instanceId) ? loader.reason : null
-  return { ...game, demo, demoIgnored, withoutMods, loader: loader ?? fabric.status(instance) }
+  const withoutMods = fabric.hasOwnMods(instanceId) ? withoutLoader : null
+  return { ...game, demo, demoIgnored, withoutMods, reminder, loader: loader ?? fabric.status(instance) }
 }
 
 /** Everything that a start depends on and the player can change while it is being prepared. */

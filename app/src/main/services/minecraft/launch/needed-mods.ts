@@ -36,6 +36,8 @@ import {
 
 export interface GameMods {
   gameVersion: string
+  /** The loader isn't Fabric. */
+  isForeign: boolean
   /** Those that the loader could read. */
   listed: readonly ListedMod[]
   loaded: readonly ListedMod[]
@@ -70,6 +72,7 @@ export type Lack =
   | 'banned'
   | 'ignored'
   | 'strange'
+  | 'forged'
 
 export interface MissingMod {
   /** For the player. */
@@ -87,6 +90,8 @@ const UNTIL_FIRST_MS = 30 * 24 * 60 * 60 * 1000
 const OPENED_TICKS = 10 * 20
 /** Half an hour. */
 const LOOK_TICKS = 30 * 60 * 20
+/** In place of its mods. */
+const FORGE = 'Forge'
 const OTHER_LOADERS: ReadonlySet<ModLoaderId> = new Set(['forge', 'neoforge', 'quilt'])
 
 export async function modsInGame(instanceId: string): Promise<GameMods> {
@@ -106,6 +111,7 @@ export async function modsInGame(instanceId: string): Promise<GameMods> {
     listed.some(({ displayName, baseName }) => displayName === name || baseName === name)
   return {
     gameVersion: instance.version,
+    isForeign,
     listed,
     loaded,
     ignored,
@@ -174,24 +180,33 @@ function isNewHere(world: string): boolean {
   if (noted.savedAt > 0 && noted.savedAt === savedAt(world)) return false
   // Another launcher has played there, or the player has copied an old world over one of the same name.
   const since = noted.savedAt > 0 ? writtenAt(world) : (noted.broughtAt ?? 0)
-  return since > Date.now() - (noted.mods.length === 0 ? UNTIL_FIRST_MS : BROUGHT_MS)
+  return since > Date.now() - (noted.mods.every(isOnlyNamed) ? UNTIL_FIRST_MS : BROUGHT_MS)
 }
 
 /** What a world needs, or may need if it has just come. */
-function needsOf(world: string, game: GameMods): NotedMods {
+async function needsOf(world: string, game: GameMods): Promise<NotedMods> {
   const noted = modsOf(world)
+  // Otherwise, another launcher may have had the world since, and leaves the list as it is.
+  if (noted && noted.savedAt > 0 && noted.savedAt === savedAt(world)) return noted
   const isNew = isNewHere(world)
-  if (noted && !isNew) return noted
   const brought = broughtWith(game, isNew)
-  const others = brought.mods.filter(({ id }) => !noted?.mods.some(mod => mod.id === id))
-  return { ...brought, ...noted, mods: [...(noted?.mods ?? []), ...(isPlain(world) ? [] : others)] }
+  const late = (noted && !isNew) || isPlain(world) ? [] : brought.mods
+  const all = [...(noted?.mods ?? []), ...late, ...(await strangeMods(world, game))]
+  const mods = [...all.filter(mod => !isOnlyNamed(mod)), ...all.filter(isOnlyNamed)]
+  const ids = mods.map(({ id }) => plain(id))
+  return {
+    ...(noted && !isNew ? noted : { ...brought, ...noted }),
+    mods: mods.filter(({ id }, index) => ids.indexOf(plain(id)) === index),
+  }
 }
 
 /** The mods that this world would miss in this game. */
 export async function missingIn(world: string, game: GameMods): Promise<MissingMod[]> {
   const isNew = isNewHere(world)
-  const noted = needsOf(world, game)
-  const missing = await missingOf(noted, game)
+  const noted = await needsOf(world, game)
+  // As long as the world itself tells of Forge, there's a question about all such worlds.
+  const isForgeKnown = game.isForeign || isForged(world)
+  const missing = (await missingOf(noted, game)).filter(({ lack }) => lack !== 'forged' || !isForgeKnown)
   const ignored = noted.savedAt === 0 && !isPlain(world) ? neverLoaded(game) : []
   const elsewhere = isNew
     ? [
@@ -199,11 +214,7 @@ export async function missingIn(world: string, game: GameMods): Promise<MissingM
         ...game.misplaced().map(name => ({ name, lack: 'misplaced' as const })),
       ]
     : []
-  const ids = noted.mods.map(({ id }) => plain(id))
-  // Another launcher may have had the world since, and leaves the list as it is.
-  const isOurs = noted.savedAt > 0 && noted.savedAt === savedAt(world)
-  const strange = isOurs ? [] : await strangeMods(world, game)
-  return [...missing, ...ignored, ...elsewhere, ...strange.filter(({ name }) => !ids.includes(plain(name)))]
+  return [...missing, ...ignored, ...elsewhere]
 }
 
 /** The mods of this list that the game doesn't have, or only in an older version, which doesn't know everything. */
@@ -225,14 +236,15 @@ async function missingOf(
     const isForOthers = game.forOthers.some(other => isSame(other, mod) && isEnough(other))
     const wasMissed = mod.missedSince !== undefined
     const since = wasMissed ? 0 : savedAt
-    const reason = isForOthers ? 'unfit' : isRemoved(mod, since, game) ? 'removed' : 'gone'
+    const absence = isOnlyNamed(mod) ? strangeness(mod) : isRemoved(mod, since, game) ? 'removed' : 'gone'
+    const reason = isForOthers ? 'unfit' : absence
     const unused = other ? whyUnused(other, game) : reason
     // Otherwise, the player may get the newer one back.
     const lack: Lack = isOlder && unused === 'removed' ? 'older' : unused
     return { id: mod.id, isOlder, name, lack, wasMissed }
   })
   const inside = missing.some(({ isOlder }) => !isOlder) ? await game.idsInside() : []
-  return missing.filter(({ id, isOlder }) => isOlder || !inside.includes(id))
+  return missing.filter(({ id, isOlder }) => isOlder || !inside.some(other => isLike(other, id)))
 }
 
 /** Releases for other versions of the game than that in which a world was played are often numbered anew. */
@@ -245,7 +257,7 @@ async function comparableIn(played: string, game: GameMods): Promise<readonly Li
 function isSame({ modId, provides, baseName }: ListedMod, { id, file }: NeededMod): boolean {
   // Another program may be busy with the jar.
   if (modId === undefined) return baseName === file
-  return modId === id || provides?.includes(id) === true
+  return [modId, ...(provides ?? [])].some(other => isLike(other ?? '', id))
 }
 
 /** Whether the player has removed this mod since that time. They may have installed it again before. */
@@ -272,13 +284,32 @@ function neverLoaded(game: GameMods): MissingMod[] {
     .map(mod => ({ name: mod.displayName, lack: whyUnused(mod, game) }))
 }
 
-/** The mods that a world from another launcher names and that aren't here. */
-async function strangeMods(world: string, game: GameMods): Promise<MissingMod[]> {
-  const named = new Set(isForged(world) ? [] : modsNamedBy(world))
+/** What a world from another launcher names and that isn't here. The game forgets these names as soon as it opens it. */
+async function strangeMods(world: string, game: GameMods): Promise<NeededMod[]> {
+  if (isForged(world)) return [onlyNamed(FORGE)]
+  const named = new Set(modsNamedBy(world))
   if (named.size === 0) return []
   const ids = game.loaded.flatMap(({ modId, provides = [] }) => [modId ?? '', ...provides])
   const present = new Set([...ids, ...(await game.idsInside())].map(plain))
-  return [...named].filter(name => !present.has(plain(name))).map(name => ({ name, lack: 'strange' }))
+  return [...named].filter(name => !present.has(plain(name))).map(onlyNamed)
+}
+
+function onlyNamed(name: string): NeededMod {
+  return { id: name, name, version: '', file: '' }
+}
+
+/** Nobody has ever seen this mod here. */
+function isOnlyNamed({ file }: NeededMod): boolean {
+  return file === ''
+}
+
+function strangeness({ id }: NeededMod): Lack {
+  return id === FORGE ? 'forged' : 'strange'
+}
+
+/** Worlds name mods in another spelling. */
+function isLike(id: string, other: string): boolean {
+  return plain(id) === plain(other)
 }
 
 function plain(id: string): string {
@@ -291,7 +322,7 @@ function plain(id: string): string {
  */
 export async function noteBroughtWorlds(instanceId: string, inGame: GameMods): Promise<void> {
   for (const world of worldsIn(instances.gamePath(instanceId))) {
-    noteMods(world, needsOf(world, inGame))
+    noteMods(world, await needsOf(world, inGame))
     // There can be hundreds.
     await nextTurn()
   }

@@ -21,7 +21,7 @@ import {
 } from '../../world-data.js'
 import * as fabric from '../install/fabric.js'
 import type { LaunchSpec, PreparedLaunch } from '../types.js'
-import { partOf, type Risk, type RiskKind, refuseUnknown } from './agreed-risks.js'
+import { type KnownRisks, partOf, type Risk, type RiskKind, refuseUnknown } from './agreed-risks.js'
 import { contentOf, type GameMods, type Lack, missingIn, modsInGame, worldsNeeding } from './needed-mods.js'
 import { modsOf } from './world-mods.js'
 
@@ -41,6 +41,7 @@ const LACKS: Record<Lack, (names: string, instanceId: string, inGame: GameMods) 
   removed: names => `You’ve removed these: ${names}.`,
   strange: names =>
     `Another launcher has played there with mods that you don’t have, such as ${names}. Install them first.`,
+  forged: names => `Another launcher has played there with ${names}, whose mods can’t be in this game.`,
   off: (names, _, { gameVersion }) =>
     `These are off: ${names}. Switch them on first. If they can’t run in ${gameVersion}, choose the version that you played before.`,
   older: names => `You have older versions now than these: ${names}.`,
@@ -120,14 +121,14 @@ export function refuseEmptyFolder(instanceId: string, request: LaunchRequest): v
 
 /**
  * Asks about everything that the player's worlds could lose in this game at once, because one answer counts for all.
- * `withoutLoader` says why there is no mod loader. Returns what is at stake.
+ * `withoutLoader` says why there is no mod loader.
  */
 export async function refuseRisks(
   game: Pick<LaunchSpec, 'instanceId' | 'versionId' | 'version'>,
   inGame: GameMods,
   request: LaunchRequest,
   withoutLoader: string | null,
-): Promise<string[]> {
+): Promise<KnownRisks> {
   const { instanceId } = game
   const newer = newerWorlds(game)
   const lostMods = await modRisks(instanceId, inGame, request)
@@ -198,6 +199,7 @@ function versionRisk(
   return {
     reason: `Newer versions have saved worlds here: ${worldNames(newer)}. If you open one in ${versionId}, you can lose everything in it. Choose a newer version for them.`,
     stake: stakeOf('version', [version.chain[0] ?? versionId], newer),
+    isRecalled: true,
   }
 }
 
@@ -246,6 +248,7 @@ async function modRisks(
     const isDecided = lost.every(({ lack, wasMissed }) => lack === 'removed' || wasMissed)
     return {
       isMinor: loss !== 'mods' || isDecided || atStake.every(isMinor),
+      isRecalled: lost.some(({ lack }) => lack !== 'removed') && !atStake.every(isHardlyPlayed),
       reason: `If you open ${worldNames(atStake)} now, ${LOSSES[loss]} there is lost. ${reasons.join(' ')}`,
       stake: stakeOf(
         loss === 'older' ? 'older' : 'mods',

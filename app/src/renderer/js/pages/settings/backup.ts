@@ -13,6 +13,8 @@ const RESET_WORD = 'reset'
 export function backup(): HTMLElement {
   const { api, store } = pageContext()
   const { dataDir, instanceDir } = store.state.app
+  const folders = store.state.instances.list.map(({ gameDir }) => gameDir)
+  const elsewhere = [...new Set(folders)].filter(folder => !instanceDir || !folder.startsWith(instanceDir))
   const open = (target = '') => attempt(api.app.openPath({ target }), { title: 'Couldn’t open the folder' })
   return panel({
     title: 'Backup and reset',
@@ -50,6 +52,7 @@ export function backup(): HTMLElement {
         kv([
           ['Launcher', dataDir],
           ['Instances', instanceDir],
+          ...elsewhere.map(folder => ['Worlds', folder] as const),
         ]),
         el('div', { class: 'row' }, [
           button({ label: 'Open launcher folder', icon: 'folder', size: 'sm', onClick: () => open(dataDir) }),
