@@ -1037,6 +1037,10 @@ ${line('INFO', 'Stopping!')}`),
         'full-disk',
       ],
       [
+        'java.io.IOException: Erreur d’entrée/sortie\n\tat java.base/sun.nio.ch.FileDispatcherImpl.pread0(Native Method)',
+        'failing-disk',
+      ],
+      [
         "java.lang.RuntimeException: Could not execute entrypoint stage 'main' due to errors, provided by 'lantern'!\n\tat net.fabricmc.loader.impl.FabricLoaderImpl.lambda$invokeEntrypoints$2(FabricLoaderImpl.java:388)",
         'mod-load-error',
       ],

@@ -409,6 +409,11 @@ describe('the instances', () => {
       await instances.remove(made.id, true)
       assert.equal(existsSync(world), !isSame, next)
     }
+    const { id } = instances.create({ name: 'Early' })
+    instances.update(id, { name: 'Survival' })
+    assert.ok(instances.filesOf(id).returns)
+    await instances.remove(id)
+    assert.equal(instances.create({ name: 'Survival' }).id, id)
   })
 
   it('tell beforehand what is deleted with them, and what stays', async () => {

@@ -25,6 +25,8 @@ export interface LastGame {
   gameFolder: string
   /** Whether the worlds there have got a list of the mods that they need. Earlier launchers made none. */
   worldsNoted: true
+  /** See the function of that name, if it's another one. The player may only have been on a server. */
+  foreignVersion?: string | undefined
   /** What its player had agreed to risk, and until when that counts. */
   risks: Record<string, number>
 }
@@ -172,9 +174,12 @@ export function lastVersion(id: string): string {
  * players copy the folder from their old computer, and let instances of different versions share one.
  */
 export function foreignVersion({ id, created, gameDir }: InstanceView): string | undefined {
-  const played = fieldsOf(memberOf(readNote(noteOf(id)), 'instance'))
+  const note = readNote(noteOf(id))
+  const played = fieldsOf(memberOf(note, 'instance'))
   if (played?.created !== created) return textOf(played?.version)
-  return wasPlayedIn(gameDir, [id]) ? undefined : versionOfWorlds(gameDir)
+  const last = versionOfWorlds(gameDir)
+  const isForeign = !wasPlayedIn(gameDir, [id]) || last === textOf(memberOf(note, 'foreignVersion'))
+  return isForeign ? last : undefined
 }
 
 function noteOf(id: string): string {

@@ -277,13 +277,14 @@ export function filesOf(id: string): InstanceFiles {
   const game = gameFolder(record)
   const isMissing = !existsSync(game) && !isOurs(game)
   const files = removal.filesOf(id, game)
-  return { ...files, unread: isMissing ? game : files.unread, returns: (oldId(record.name) ?? id) === id }
+  const returns = plainId(record.name) === id || (oldId(record.name) ?? id) === id
+  return { ...files, unread: isMissing ? game : files.unread, returns }
 }
 
 /** What a new instance of this name would take over; null if nothing. */
 export function leftoverOf(name: string): InstanceLeftover | null {
   const id = oldId(name.trim())
-  if (!id || sharedFolder || isListed(id) || !existsSync(paths.instance(id))) return null
+  if (!id || sharedFolder) return null
   const worlds = removal.worldsIn(paths.instanceGame(id)).length
   return { folder: paths.instance(id), worlds, version: worlds > 0 ? lastVersion(id) : '' }
 }
@@ -538,7 +539,7 @@ function foldersOf(record: InstanceRecord): folders.Folders {
  * as before gets its old folder back, so a name that isn't whole in its id never gets the id of one that is.
  */
 function slugId(name: string): string {
-  const old = oldId(name)
+  const old = oldId(name) ?? plainId(name)
   // What is left of a removed instance must not come back in a new one.
   if (old && !isListed(old) && !removal.restOf(old)) return old
   const base = shortened(name) || FALLBACK_ID
@@ -548,9 +549,11 @@ function slugId(name: string): string {
   return id
 }
 
-/** The id that an instance of this name had, if there was one. */
+/** The id of a removed instance of this name, if its folder is still there. */
 function oldId(name: string): string | undefined {
-  return plainId(name) ?? idsNoted(name).find(id => !isListed(id))
+  const plain = plainId(name)
+  const ids = [...(plain ? [plain] : []), ...idsNoted(name)]
+  return ids.find(id => !isListed(id) && existsSync(paths.instance(id)))
 }
 
 /** The id that only this name leads to; undefined if others do, too. */

@@ -5,6 +5,7 @@ import { CLOSED_OFF, NEWER_WORLD, PORT_OF_JAVA, TOO_LARGE, TWO_LIBRARIES } from 
 import {
   CHECK_FILES,
   CLEAR_OPTIONS,
+  EARLIER_COPY,
   FIND_MOD,
   LAUNCHERS_JAVA,
   RIGHT_RELEASE,
@@ -305,7 +306,10 @@ const FROM_NEWER_GAME: Verdict = {
       label: 'Play it in the newer version',
       detail: 'Use the instance in which you last played this world.',
     },
-    { label: 'Go back to an earlier copy of the world', detail: 'Take one from before it was played there.' },
+    {
+      label: 'Go back to an earlier copy of the world',
+      detail: 'Take one from before it was played there. Give it another name, and keep both.',
+    },
   ],
 }
 
@@ -313,12 +317,7 @@ const DAMAGED_PLACE: Verdict = {
   title: 'Part of a world couldn’t be read',
   cause: 'One of its files is damaged. That can happen after a power cut or with a full disk.',
   confidence: 'medium',
-  fixes: [
-    {
-      label: 'Go back to an earlier copy of the world',
-      detail: 'If you have one, take the newest from before the crash.',
-    },
-  ],
+  fixes: [EARLIER_COPY],
 }
 
 const DAMAGED_MOD: Verdict = {

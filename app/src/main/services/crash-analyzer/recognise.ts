@@ -96,6 +96,11 @@ const PLACES: readonly [frame: RegExp, rule: string][] = [
     /^\s*at (?:\S*\/)?(?:java\.io\.\w+\.writeBytes|sun\.nio\.ch\.\w*FileDispatcher\w*\.p?write\w*)\(/,
     'full-disk',
   ],
+  // Sockets use `read` of the same classes.
+  [
+    /^\s*at (?:\S*\/)?(?:java\.io\.\w+\.readBytes|sun\.nio\.ch\.\w*FileDispatcher\w*\.pread\w*)\(/,
+    'failing-disk',
+  ],
   [/^\s*at (?:\S*\/)?java\.util\.zip\.(?:GZIP|Inflater)\w*\./, 'broken-world'],
   [/^\s*at org\.lwjgl\.opengl\.\w*Display\./, 'graphics-driver'],
 ]

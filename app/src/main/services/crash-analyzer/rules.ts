@@ -40,6 +40,11 @@ export const RIGHT_RELEASE: CrashCure = {
   action: 'catalogue',
   find: 'suspect',
 }
+export const EARLIER_COPY: CrashCure = {
+  label: 'Go back to an earlier copy of the world',
+  detail:
+    'Take the newest from before the crash, if you have one. Give it another name and keep both: mostly only one place is damaged.',
+}
 export const CHECK_FILES: CrashCure = {
   label: 'Check the game files',
   detail: 'The launcher downloads missing and damaged ones again.',
@@ -365,10 +370,7 @@ export const RULES: readonly CrashRule[] = [
         detail: 'Copy the world first: it loses the blocks and items from this mod.',
         if: 'mods',
       },
-      {
-        label: 'Go back to an earlier copy of the world',
-        detail: 'Take one from before the crash, if you have one, and stay away from that place.',
-      },
+      EARLIER_COPY,
     ],
     suggestsRemove: true,
   },
@@ -408,6 +410,22 @@ export const KNOWN_BY_ERROR: readonly CrashRule[] = [
     isOutside: true,
   },
   {
+    id: 'failing-disk',
+    confidence: 'medium',
+    test: () => false,
+    title: 'The disk didn’t give back a file',
+    cause: 'The drive with the game has a fault, or it was unplugged.',
+    fixes: [
+      {
+        label: 'Copy your worlds to another drive',
+        detail: 'Do it now: they’re in “saves” in the game’s folder.',
+      },
+      { label: 'Check the drive', detail: 'Let your system look for faults on it before you play on.' },
+    ],
+    suggestsRemove: false,
+    isOutside: true,
+  },
+  {
     id: 'broken-world',
     confidence: 'medium',
     test: () => false,
@@ -419,10 +437,7 @@ export const KNOWN_BY_ERROR: readonly CrashRule[] = [
         detail:
           'Copy the world’s folder in “saves” first. Then rename “level.dat” in it to “level.dat_broken”, and “level.dat_old” to “level.dat”.',
       },
-      {
-        label: 'Go back to an earlier copy of the world',
-        detail: 'If you have one, take the newest from before the crash.',
-      },
+      EARLIER_COPY,
     ],
     suggestsRemove: false,
     isOutside: true,

@@ -542,7 +542,7 @@ describe('Play', () => {
     await stop()
   })
 
-  it('asks before worlds from another computer open in a version that nobody has chosen for them', async () => {
+  it('asks before worlds from another computer open in a version that nobody has chosen for them', async t => {
     serverMods.disable()
     const { id } = instances.create({ name: 'New computer', version: '1.21.11' })
     mkdirSync(join(instances.gamePath(id), 'saves', 'Home'))
@@ -566,7 +566,16 @@ describe('Play', () => {
     mkdirSync(castle)
     writeFileSync(join(castle, 'level.dat'), gzipSync(nbt.write({ root: nbt.compound([['Data', noted]]) })))
     instances.update(id, { gameDirOverride: instances.gamePath(first) })
-    await assert.rejects(play(), { code: 'E_WORLDS', message: /Choose 1\.16\.5 for “Castle”/ })
+    const question = { code: 'E_WORLDS', message: /Choose 1\.16\.5 for “Castle”/ }
+    await assert.rejects(play(), question)
+    await play({ risksWorlds: true })
+    await play()
+    t.mock.timers.enable({ apis: ['Date'], now: Date.now() + 24 * 3_600_000 })
+    await assert.rejects(play(), question, 'it was a server evening')
+    await play({ risksWorlds: true })
+    writeFileSync(join(castle, 'level.dat'), '')
+    t.mock.timers.setTime(Date.now() + 24 * 3_600_000)
+    await play()
   })
 
   it('asks once in an evening what an old version costs the worlds of a newer one in the same folder', async t => {
@@ -576,11 +585,13 @@ describe('Play', () => {
     const { id: old } = instances.create({ name: 'Fights', version: '1.8.9' })
     const gameDirOverride = instances.gamePath(current)
     instances.update(old, { gameDirOverride })
-    const save = (name: string, version = '1.21.11') => {
+    const save = (name: string, version = '1.21.11', hours = 0n) => {
       const folder = join(gameDirOverride, 'saves', name)
-      fs.mkdirSync(folder)
+      fs.mkdirSync(folder, { recursive: true })
       const noted = nbt.compound([['Name', nbt.string(version)]])
-      const root = nbt.compound([['Data', nbt.compound(version ? [['Version', noted]] : [])]])
+      const time = { type: nbt.TAG.LONG, value: hours * 72_000n }
+      const data = nbt.compound([['Time', time], ...(version ? [['Version', noted] as const] : [])])
+      const root = nbt.compound([['Data', data]])
       writeFileSync(join(folder, 'level.dat'), gzipSync(nbt.write({ root })))
     }
     const play = async (instanceId: string, request: LaunchRequest = {}, inGame = () => {}) => {
@@ -601,6 +612,8 @@ describe('Play', () => {
     rmSync(join(gameDirOverride, 'saves', 'New'), { recursive: true })
     t.mock.timers.enable({ apis: ['Date'], now: Date.now() + 24 * 3_600_000 })
     await play(old)
+    save('Home', '1.21.11', 20n)
+    await assert.rejects(play(old), { code: 'E_WORLDS', message: /“Home”/ }, 'much more is at risk')
   })
 
   it('opens no worlds in a version that the next launcher won’t know', async () => {

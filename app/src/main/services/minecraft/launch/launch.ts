@@ -14,7 +14,7 @@ import { CancelledError } from '../../../util/http/index.js'
 import { logger } from '../../../util/logger.js'
 import * as accounts from '../../accounts/index.js'
 import * as serverMods from '../../brand-mods/index.js'
-import { lastVersion, noteLastGame, versionOfWorlds } from '../../instance-recovery.js'
+import { foreignVersion, lastVersion, noteLastGame, versionOfWorlds } from '../../instance-recovery.js'
 import { worldsIn } from '../../instance-removal.js'
 import * as instances from '../../instances.js'
 import * as java from '../../java/index.js'
@@ -260,11 +260,13 @@ async function start(spec: LaunchSpec, request: LaunchRequest, loader: LoaderRes
         log.warn(`Not all worlds know their mods: ${messageOf(error)}`),
       )
       const { useInstanceGameDir, gameDir } = settings.all().minecraft
+      const played = foreignVersion(instance)
       noteLastGame({
         instance,
         sharedFolder: useInstanceGameDir ? null : gameDir,
         gameFolder: spec.gameDirectory,
         worldsNoted: true,
+        ...(played !== instance.version && { foreignVersion: played }),
         risks: keepAnswers(instanceId, stake),
       })
     },

@@ -17,6 +17,7 @@ import {
   markOf,
   nameOfWorld,
   savedAt,
+  ticksOf,
   wasPlayedAfter,
 } from '../../world-data.js'
 import * as fabric from '../install/fabric.js'
@@ -29,6 +30,7 @@ export const NEEDS_MODS =
   'Without your mods, your worlds would lose everything that these have added, so the game doesn’t start.'
 const NAMED = 3
 const ABANDONED_MS = 60 * 24 * 60 * 60 * 1000
+const TICKS_PER_HOUR = 60 * 60 * 20
 const LEFT_BY_GAMES = ['logs', 'options.txt']
 
 /** Why mods aren't in the game, and what the player can do. */
@@ -198,9 +200,15 @@ function versionRisk(
 ): Risk {
   return {
     reason: `Newer versions have saved worlds here: ${worldNames(newer)}. If you open one in ${versionId}, you can lose everything in it. Choose a newer version for them.`,
-    stake: stakeOf('version', [version.chain[0] ?? versionId], newer),
+    stake: stakeOf('version', [version.chain[0] ?? versionId, ...newer.map(worthOf)], []),
     isRecalled: true,
   }
+}
+
+/** Changes after about 3, 15 and 63 hours: whoever has agreed to risk a new world may not want to risk that any more. */
+function worthOf(world: string): string {
+  const hours = (ticksOf(world) ?? 0) / TICKS_PER_HOUR
+  return `${markOf(world)} ${Math.floor(Math.log2(hours + 1) / 2)}`
 }
 
 function upgradeRisk(instanceId: string): Risk | false {
@@ -212,6 +220,8 @@ function upgradeRisk(instanceId: string): Risk | false {
   return {
     reason: `You’ve played in ${played} here, and ${name} has ${version} now. Choose ${played} for ${worldNames(worlds)}: a world that you open in a newer version can’t go back to an older one.`,
     stake: stakeOf('version', [version], worlds),
+    // Nothing in them is lost.
+    isMinor: true,
   }
 }
 
