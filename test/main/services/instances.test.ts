@@ -108,12 +108,20 @@ describe('the instances', () => {
     instances.init()
     assert.ok(!ids().includes(id))
     cpSync(stick, paths.instance('autumn'), { recursive: true })
+    instances.init()
+    assert.ok(!ids().includes('autumn'), 'still being copied, or put aside by the player')
     const note = join(paths.instance('autumn'), 'last-game.json')
     writeFileSync(note, readFileSync(note, 'utf8').replaceAll(/winter/gi, 'autumn'))
-    instances.flush()
     instances.init()
     assert.ok(ids().includes('autumn'))
     assert.ok(!ids().includes(id))
+
+    await instances.remove('autumn', true)
+    instances.flush()
+    cpSync(stick, paths.instance('autumn'), { recursive: true })
+    writeFileSync(note, readFileSync(note, 'utf8').replaceAll(/winter/gi, 'autumn'))
+    instances.init()
+    assert.ok(ids().includes('autumn'), 'from a backup')
   })
 
   it('are found again by their folders when the list is lost', () => {
@@ -198,15 +206,13 @@ describe('the instances', () => {
     instances.select(instances.create({ name: 'Selected' }).id)
     writeFileSync(join(instances.modsPath(id), 'a.jar'), '')
     const mods = () => instances.list().find(instance => instance.id === id)?.modCount
-    const told = new Promise<void>(resolve => {
-      const stop = instances.on(() => {
-        if (mods() !== 1) return
-        stop()
-        resolve()
-      })
+    let isTold = false
+    const stop = instances.on(() => {
+      isTold ||= mods() === 1
     })
     assert.equal(mods(), 0)
-    await told
+    await until(() => isTold)
+    stop()
     writeFileSync(join(instances.modsPath(id), 'b.jar'), '')
     await until(() => mods() === 2)
   })

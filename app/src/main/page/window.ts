@@ -38,6 +38,7 @@ const SAVE_BOUNDS_MS = 400
 const LOOK_MS = 50
 /** If a page or window crashes again within this time, reopening it won't help. */
 const RETRY_MS = 10_000
+const READING_MS = 10_000
 /** Addresses of any other kind could start programs or open files on the player's computer. */
 const EXTERNAL_SCHEMES = new Set(['https:', 'http:', 'mailto:'])
 
@@ -62,6 +63,9 @@ let isInBackground = false
 let isOurs = false
 /** The window is closed while the game runs and reopens after it. */
 let isAway = false
+/** How long the window stays open for a message after the game has started. */
+let readingMs = 0
+let leaving: NodeJS.Timeout | undefined
 /** When the page or the window last crashed. */
 let lastEnd = Number.NEGATIVE_INFINITY
 
@@ -204,13 +208,16 @@ export function requestClose(): { closed: boolean } {
 export function hideDuringGame(event: GameStateEvent): void {
   const { minecraft, advanced } = settings.all()
   const { state } = event
-  if (state === 'starting') isOurs = true
-  if (state === 'running' && isOurs && minecraft.closeLauncherOnLaunch && current) {
-    log.info('The window closes while the game runs')
-    isAway = true
-    closeToBackground()
+  if (state === 'starting') {
+    isOurs = true
+    readingMs = event.reminder ? READING_MS : 0
+  }
+  if (state === 'running' && isOurs && minecraft.closeLauncherOnLaunch) {
+    if (readingMs > 0) leaving = setTimeout(leave, readingMs).unref()
+    else leave()
   }
   if (state !== 'stopped' && state !== 'failed') return
+  clearTimeout(leaving)
   // A window that was closed a moment ago may not be gone yet.
   const wasAway = isAway && (!current || current.isDestroyed())
   isOurs = false
@@ -219,6 +226,13 @@ export function hideDuringGame(event: GameStateEvent): void {
   const hasFailed = state === 'failed' || event.crashed || event.killed || event.failedEarly
   if (advanced.keepLauncherOpen || hasFailed) showOrReopen()
   else application.quit()
+}
+
+function leave(): void {
+  if (!current) return
+  log.info('The window closes while the game runs')
+  isAway = true
+  closeToBackground()
 }
 
 /** Call it when the last window has closed. */

@@ -156,6 +156,11 @@ export function findInstances(): (Record<string, unknown> & { id: string })[] {
   })
 }
 
+/** Whether a folder still has the name that it had in its last game. Otherwise, it's a copy that somebody has put aside. */
+export function isNoted(id: string): boolean {
+  return memberOf(readNote(noteOf(id)), 'instance', 'id') === id
+}
+
 /** Of all instances that have a folder, also removed ones. */
 export function idsOfFolders(): string[] {
   const names = foldersIn(paths.instances).map(({ name }) => name)

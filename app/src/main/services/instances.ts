@@ -23,7 +23,7 @@ import {
   foldersIn,
   idsNoted,
   idsOfFolders,
-  knowsGame,
+  isNoted,
   lastVersion,
   nameOf,
   noteInstance,
@@ -36,7 +36,7 @@ import * as settings from './settings.js'
 export interface InstancesFile {
   list: InstanceRecord[]
   selected: string
-  /** The ids of all folders that were here so far, also those of removed instances. Others come from elsewhere. */
+  /** The ids of folders that stay out of the list, because the player has removed their instances. */
   folders: string[]
 }
 
@@ -121,9 +121,9 @@ export function init(): JsonStore<InstancesFile> {
   store = opened
   opened.on('change', () => listeners.emit())
   if (known.length === 0) opened.patch({ list: firstInstances(), selected: DEFAULT_ID })
-  // Earlier launchers didn't note them.
-  else if (seen.length > 0) opened.patch({ list: [...known, ...arrivedInstances(seen)] })
-  noteFolders()
+  // Earlier launchers didn't note which ones the player has removed.
+  if (seen.length === 0) opened.patch({ folders: [...records().map(({ id }) => id), ...idsOfFolders()] })
+  else opened.patch({ list: [...records(), ...arrivedInstances(seen)] })
   removal
     .finishDeletions(id => find(id) !== undefined)
     .catch(error => log.warn('The rests of removed instances are still there', { reason: messageOf(error) }))
@@ -311,8 +311,9 @@ export function remove(id: string, deleteFiles = false): Promise<InstanceView | 
     const list = records().filter(record => record.id !== id)
     const { selected: chosen } = opened().data
     const next = chosen === id ? (list[0]?.id ?? chosen) : chosen
-    noteFolders()
-    opened().patch({ list, selected: next })
+    const others = opened().data.folders.filter(folder => folder !== id)
+    const folders = existsSync(paths.instance(id)) ? [...others, id] : others
+    opened().patch({ list, selected: next, folders })
     settings.patch({ minecraft: { instanceId: next } })
     log.info(`Instance removed: ${name} (${id})`, { deleteFiles })
     return selected()
@@ -458,16 +459,10 @@ function firstInstances(): InstanceRecord[] {
 function arrivedInstances(seen: readonly string[]): InstanceRecord[] {
   const ids = idsOfFolders()
     .filter(id => !seen.includes(id) && !isListed(id))
-    .filter(id => knowsGame(id) && removal.worldsIn(paths.instanceGame(id)).length > 0)
+    .filter(id => isNoted(id) && removal.worldsIn(paths.instanceGame(id)).length > 0)
   const found = ids.length > 0 ? readList(findInstances().filter(({ id }) => ids.includes(id))) : []
   if (found.length > 0) log.info(`Instances have come from elsewhere: ${found.length}`)
   return found
-}
-
-function noteFolders(): void {
-  const { list, folders } = opened().data
-  const present = [...list.map(({ id }) => id), ...idsOfFolders()]
-  opened().patch({ folders: [...new Set([...folders, ...present])] })
 }
 
 function opened(): JsonStore<InstancesFile> {

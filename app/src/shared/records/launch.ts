@@ -34,8 +34,6 @@ export interface LaunchResult extends GameStart {
   demoIgnored: boolean
   /** Why the player's own mods aren't in the game; null if they are, or if there are none. */
   withoutMods: string | null
-  /** What the player's worlds can lose in this game, if the player has agreed to that earlier; empty if nothing. */
-  reminder: string
   /** Result of installing the mod loader, or its state if nothing had to be installed. */
   loader: FabricInstallResult | { ok: false; reason: string } | LoaderStatus
 }
@@ -71,6 +69,8 @@ export interface LaunchStepEvent {
   instanceId: string
   /** ms since the epoch. */
   at: number
+  /** What the player's worlds can lose in this game, if the player has agreed to that earlier. */
+  reminder?: string
 }
 
 export interface GameRunningEvent extends RunningGameStatus {

@@ -158,7 +158,7 @@ const scenes: Readonly<Record<string, Scene>> = {
         ['event:toast', { title: 'The file is saved', isAnswer: true }],
         ['event:toast', { title: 'The disk is full', isUrgent: true, isOfGame: true }],
         ['event:gameState', { state: 'stopped' }],
-        ['event:gameState', { state: 'starting' }],
+        ['event:gameState', { state: 'starting', reminder: 'If you open “Home <b>” now, it loses much.' }],
         ['event:settings', { notifications: { doNotDisturb: false } }],
         ['event:toast', { title: 'A mod is back' }],
       ],

@@ -30,6 +30,9 @@ const DURABLE_KINDS: readonly unknown[] = ['warn', 'error', 'badge']
 /** How long the final state of each root stays, in ms. */
 const LINGER: Readonly<Record<PassingRoot, number>> = { loginFlow: 250, modProgress: 900, scanProgress: 1200 }
 
+/** The game takes about as long to open its window. */
+const REMINDER_MS = 20_000
+
 /** Toasts about the last game. */
 const ofGame = new Set<toast.ToastHandle>()
 
@@ -86,6 +89,9 @@ export function wire(context: Context): () => void {
     if (payload.state === 'starting') {
       for (const shown of ofGame) shown.dismiss()
       ofGame.clear()
+      const { reminder } = payload
+      const life = REMINDER_MS
+      if (reminder) ofGame.add(toast.warn('Open only new worlds and servers', esc(reminder), { life }))
     }
     patch({ play: { ...payload, running: payload.state === 'starting' || payload.state === 'running' } })
   })

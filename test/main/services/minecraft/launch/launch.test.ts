@@ -401,7 +401,7 @@ describe('Play', () => {
     t.mock.method(Date, 'now', () => now)
     const confirmTomorrow = async () => {
       now += 24 * 3_600_000
-      await assert.rejects(play(), { code: 'E_WORLDS', message: /won’t be asked about these mods again/ })
+      await assert.rejects(play(), { code: 'E_WORLDS', message: /won’t be asked about this again/ })
       await play({ risksWorlds: true })
       now += 24 * 3_600_000
       await play()
@@ -446,8 +446,14 @@ describe('Play', () => {
     const { id } = instances.create({ name: 'Server evening', version: '1.21.11' })
     const home = join(instances.gamePath(id), 'saves', 'Home')
     fs.mkdirSync(home, { recursive: true })
+    let reminder: string | undefined
+    const stopListening = launch.on(event => {
+      if (event.type === 'status' && event.state === 'starting') ({ reminder } = event)
+    })
+    t.after(stopListening)
     const play = async (request: LaunchRequest = {}, opensHome = false) => {
-      const { reminder } = await launch.launch({ instanceId: id, ...request })
+      reminder = undefined
+      await launch.launch({ instanceId: id, ...request })
       if (opensHome) writeFileSync(join(home, 'level.dat'), '')
       await stop()
       return reminder
@@ -461,7 +467,7 @@ describe('Play', () => {
     await play({ risksWorlds: true })
     const noted = () => lastRisks(id).map(([part]) => part.split(' ')[1])
     assert.deepEqual(noted(), ['Boats', 'Home'], 'nor does the next launcher ask on this evening')
-    assert.match(await play(), /“Home”.*Boats/)
+    assert.match(String(await play()), /open “Home” now/)
     sleepFor(3)
     await assert.rejects(play(), { code: 'E_WORLDS', message: /Boats/ }, 'after lunch')
     for (const hours of [12, 36, 60]) {
@@ -476,9 +482,9 @@ describe('Play', () => {
     const time = nbt.compound([['Time', { type: nbt.TAG.LONG, value: 9000n }]])
     writeFileSync(join(home, 'level.dat'), gzipSync(nbt.write({ root: nbt.compound([['Data', time]]) })))
     sleepFor(84)
-    const last = { code: 'E_WORLDS', message: /about these mods again/ }
+    const last = { code: 'E_WORLDS', message: /about this again/ }
     await assert.rejects(play(), last, 'it was only a test world')
-    assert.equal(await play({ risksWorlds: true, risksForGood: true }), '')
+    assert.equal(await play({ risksWorlds: true, risksForGood: true }), undefined)
     sleepFor(1000)
     assert.ok(
       lastRisks(id).every(([, until]) => until > Date.now()),
@@ -488,7 +494,7 @@ describe('Play', () => {
     accounts.setActive('ben')
     await assert.rejects(play(), { code: 'E_WORLDS' }, 'nobody has told Anna’s brother')
     accounts.remove('ben')
-    assert.equal(await play(), '')
+    assert.equal(await play(), undefined)
     instances.update(id, { version: '1.16.5' })
     await play()
     const { id: neighbour } = instances.create({ name: 'Same worlds', version: '1.21.11' })

@@ -23,6 +23,7 @@ import {
   modsInGame,
   noteBroughtWorlds,
   noteOpenWorlds,
+  stillNeedsNewer,
 } from '#app/main/services/minecraft/launch/needed-mods.js'
 import { refuseMissingMods } from '#app/main/services/minecraft/launch/refusals.js'
 import * as mods from '#app/main/services/mods/index.js'
@@ -194,6 +195,18 @@ test('a short look into a world from another launcher doesn’t end its need for
     assert.deepEqual(await playHomeUntil(id, 2), [needed])
     assert.deepEqual(await playHomeUntil(id, 40), [])
   }
+})
+
+test('a short look into a world with an old version of the game doesn’t make it a world of that version', async () => {
+  const { id } = emptyInstance()
+  instances.update(id, { version: '26.2' })
+  await play(id, ['Home'])
+  instances.update(id, { version: '1.8.9' })
+  const isNewer = (here: string) => stillNeedsNewer(here, pathOf(id, 'Home'))
+  assert.deepEqual(await playHomeUntil(id, 1), [])
+  assert.deepEqual([isNewer('1.8.9'), isNewer('26.2')], [true, false])
+  await playHomeUntil(id, 40)
+  assert.equal(isNewer('1.8.9'), false)
 })
 
 test('an older release is missed if it takes over in the next version of the game', async () => {

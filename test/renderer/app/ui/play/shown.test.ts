@@ -38,11 +38,7 @@ const join = (change: Partial<Scene> = {}): Scene => ({
 })
 
 const scenes: Readonly<Record<string, Scene>> = {
-  'play without mods': play({
-    demoIgnored: true,
-    withoutMods: 'Fabric <b> can’t be reached.',
-    reminder: 'If you open “Pelto <b>” now, everything that some mods have added there is lost.',
-  }),
+  'play without mods': play({ demoIgnored: true, withoutMods: 'Fabric <b> can’t be reached.' }),
   'play without an account': play({}, { state: NOBODY }),
   'play without an instance': play({}, { state: { ...EVENING, instances: { ...instances, list: [] } } }),
   'play without a version': play({}, { state: NO_VERSION }),

@@ -15,8 +15,11 @@ export interface Risk {
   stake: readonly string[]
   /** The player probably has nothing to lose, so the answer of a second day counts for good. */
   isMinor?: boolean
-  /** The player is told again at each start that has no question, because they may open their worlds on another day. */
-  isRecalled?: boolean
+  /**
+   * The player is told again when the game starts without a question, because they may open their worlds now. Minor risks
+   * aren't repeated on the same evening.
+   */
+  reminder?: string
 }
 
 /** What the player knows about a start. */
@@ -63,10 +66,13 @@ export function refuseUnknown(
   const unknown = risks.filter(({ stake, isMinor }) => !stake.every(part => isKnown(part, isMinor)))
   if (unknown.length === 0) {
     const isOpen = (part: string) => known.get(answerTo(part)) !== FOR_GOOD
-    const recalled = risks.filter(({ isRecalled, stake }) => isRecalled && !risksWorlds && stake.some(isOpen))
+    const isBreakOver = lastGame < Date.now() - SITTING_MS
+    const recalled = risksWorlds
+      ? []
+      : risks.filter(({ isMinor, stake }) => (isBreakOver || !isMinor) && stake.some(isOpen))
     return {
       stake: risks.flatMap(({ stake }) => stake),
-      reminder: recalled.map(({ reason }) => reason).join(' '),
+      reminder: recalled.flatMap(({ reminder = [] }) => reminder).join(' '),
     }
   }
   const stake = unknown.flatMap(({ stake }) => stake)
@@ -77,7 +83,7 @@ export function refuseUnknown(
   const reasons = unknown.map(({ reason }) => reason).join(' ')
   if (isOnly('folder')) throw new CodedError(FAILURES.away, reasons)
   const end = isLast
-    ? 'You won’t be asked about these mods again.'
+    ? 'You won’t be asked about this again.'
     : 'You won’t be asked again as long as you go on playing.'
   // Whoever goes back to an earlier release has mostly decided what that costs.
   const advice = isOnly('older') ? '' : ' If you play all the same, open only new worlds and servers.'

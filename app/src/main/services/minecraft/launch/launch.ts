@@ -246,7 +246,13 @@ async function start(spec: LaunchSpec, request: LaunchRequest, loader: LoaderRes
     worldsIn(spec.gameDirectory).map(world => [markOf(world), savedAt(world)]),
   )
   const isRound = modBisect.searchAround(instanceId) !== null
-  emitLaunchEvent({ type: 'status', state: 'starting', instanceId, at: Date.now() })
+  emitLaunchEvent({
+    type: 'status',
+    state: 'starting',
+    instanceId,
+    at: Date.now(),
+    ...(reminder && { reminder }),
+  })
   const game = await startGame(
     { ...spec, worlds: { mods, isRound, savedBefore } },
     () => {
@@ -280,7 +286,7 @@ async function start(spec: LaunchSpec, request: LaunchRequest, loader: LoaderRes
     throw error
   }
   const withoutMods = fabric.hasOwnMods(instanceId) ? withoutLoader : null
-  return { ...game, demo, demoIgnored, withoutMods, reminder, loader: loader ?? fabric.status(instance) }
+  return { ...game, demo, demoIgnored, withoutMods, loader: loader ?? fabric.status(instance) }
 }
 
 /** Everything that a start depends on and the player can change while it is being prepared. */

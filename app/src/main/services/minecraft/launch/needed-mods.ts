@@ -92,6 +92,8 @@ const OPENED_TICKS = 10 * 20
 const LOOK_TICKS = 30 * 60 * 20
 /** In place of its mods. */
 const FORGE = 'Forge'
+/** In a list, this stands for the version of the game. */
+const GAME = 'minecraft'
 const OTHER_LOADERS: ReadonlySet<ModLoaderId> = new Set(['forge', 'neoforge', 'quilt'])
 
 export async function modsInGame(instanceId: string): Promise<GameMods> {
@@ -206,7 +208,8 @@ export async function missingIn(world: string, game: GameMods): Promise<MissingM
   const noted = await needsOf(world, game)
   // As long as the world itself tells of Forge, there's a question about all such worlds.
   const isForgeKnown = game.isForeign || isForged(world)
-  const missing = (await missingOf(noted, game)).filter(({ lack }) => lack !== 'forged' || !isForgeKnown)
+  const needed = noted.mods.filter(({ id }) => id !== GAME && !(id === FORGE && isForgeKnown))
+  const missing = await missingOf({ ...noted, mods: needed }, game)
   const ignored = noted.savedAt === 0 && !isPlain(world) ? neverLoaded(game) : []
   const elsewhere = isNew
     ? [
@@ -344,7 +347,9 @@ export function noteOpenWorlds(game: GameWorlds & Pick<NotedGame, 'folder' | 'st
     // A friend's list may have come with the world.
     if (noted?.savedAt === saved) continue
     const isReplaced = wasReplaced(game, world)
-    const needed = noted?.mods ?? []
+    const needed = [...(noted?.mods ?? []), ...gameOf(noted)].filter(
+      ({ id, version }) => id !== GAME || compareVersions(version, played.gameVersion) > 0,
+    )
     const kept = before === undefined || isRound || isReplaced ? needed : stillThere(world, needed)
     const others = kept.filter(({ id }) => !played.mods.some(mod => mod.id === id))
     const ticks = ticksOf(world)
@@ -357,6 +362,21 @@ export function noteOpenWorlds(game: GameWorlds & Pick<NotedGame, 'folder' | 'st
     // Until the time is that of the world, each start also looks for mods that only the world itself names.
     noteMods(world, { ...next, savedAt: isReplaced ? (noted?.savedAt ?? 0) : saved })
   }
+}
+
+/** As an entry of the list. */
+function gameOf(noted: NotedMods | undefined): NeededMod[] {
+  if (!noted?.savedAt || noted.mods.some(({ id }) => id === GAME)) return []
+  return [{ ...onlyNamed(GAME), version: noted.gameVersion }]
+}
+
+/**
+ * Whether an older version has only had a short look at this world. It takes it for its own from then on, though most of it is
+ * still whole.
+ */
+export function stillNeedsNewer(gameVersion: string, world: string): boolean {
+  const game = modsOf(world)?.mods.find(({ id }) => id === GAME)
+  return game !== undefined && compareVersions(game.version, gameVersion) > 0
 }
 
 /**

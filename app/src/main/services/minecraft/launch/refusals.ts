@@ -23,7 +23,15 @@ import {
 import * as fabric from '../install/fabric.js'
 import type { LaunchSpec, PreparedLaunch } from '../types.js'
 import { type KnownRisks, partOf, type Risk, type RiskKind, refuseUnknown } from './agreed-risks.js'
-import { contentOf, type GameMods, type Lack, missingIn, modsInGame, worldsNeeding } from './needed-mods.js'
+import {
+  contentOf,
+  type GameMods,
+  type Lack,
+  missingIn,
+  modsInGame,
+  stillNeedsNewer,
+  worldsNeeding,
+} from './needed-mods.js'
 import { modsOf } from './world-mods.js'
 
 export const NEEDS_MODS =
@@ -191,7 +199,10 @@ function isInOwnFolder(instanceId: string): boolean {
 /** Worlds from which this version would take things without a word. */
 function newerWorlds({ instanceId, version }: Pick<LaunchSpec, 'instanceId' | 'version'>): string[] {
   const released = Date.parse(version.gameReleaseTime ?? '')
-  return worldsIn(instances.gamePath(instanceId)).filter(world => isNewerThan(released, world))
+  const { version: here } = instances.requireInstance(instanceId)
+  return worldsIn(instances.gamePath(instanceId)).filter(
+    world => isNewerThan(released, world) || stillNeedsNewer(here, world),
+  )
 }
 
 function versionRisk(
@@ -201,7 +212,7 @@ function versionRisk(
   return {
     reason: `Newer versions have saved worlds here: ${worldNames(newer)}. If you open one in ${versionId}, you can lose everything in it. Choose a newer version for them.`,
     stake: stakeOf('version', [version.chain[0] ?? versionId, ...newer.map(worthOf)], []),
-    isRecalled: true,
+    reminder: `If you open ${worldNames(newer)} in ${versionId}, you can lose everything in it.`,
   }
 }
 
@@ -255,11 +266,12 @@ async function modRisks(
       return names.length > 0 ? LACKS[lack](someOf([...new Set(names)]), instanceId, inGame) : []
     })
     const atStake = [...new Set(lost.map(({ world }) => world))]
+    const whatIsLost = `If you open ${worldNames(atStake)} now, ${LOSSES[loss]} there is lost.`
     const isDecided = lost.every(({ lack, wasMissed }) => lack === 'removed' || wasMissed)
     return {
       isMinor: loss !== 'mods' || isDecided || atStake.every(isMinor),
-      isRecalled: lost.some(({ lack }) => lack !== 'removed') && !atStake.every(isHardlyPlayed),
-      reason: `If you open ${worldNames(atStake)} now, ${LOSSES[loss]} there is lost. ${reasons.join(' ')}`,
+      reason: `${whatIsLost} ${reasons.join(' ')}`,
+      ...(!isDecided && atStake.some(isWanted) && { reminder: whatIsLost }),
       stake: stakeOf(
         loss === 'older' ? 'older' : 'mods',
         [...new Set(lost.map(({ name }) => name))],
@@ -274,6 +286,12 @@ async function modRisks(
 function isMinor(world: string): boolean {
   const isAbandoned = !modsOf(world)?.savedAt && savedAt(world) < Date.now() - ABANDONED_MS
   return isHardlyPlayed(world) || isAbandoned
+}
+
+/** Whether the player may still open this world. Whoever wants one that they have brought does it in the first weeks. */
+function isWanted(world: string): boolean {
+  const { savedAt = 0, broughtAt = Date.now() } = modsOf(world) ?? {}
+  return !isHardlyPlayed(world) && (savedAt > 0 || broughtAt > Date.now() - ABANDONED_MS)
 }
 
 function lossOf(lack: Lack, isBrought: boolean): keyof typeof LOSSES {
@@ -291,6 +309,9 @@ function forgeRisk(instanceId: string): Risk | false {
     reason: `Forge has saved worlds here: ${worldNames(worlds)}. Its mods can’t be in this game, and these worlds lose everything that they have added.`,
     stake: stakeOf('forge', [], worlds),
     isMinor: true,
+    ...(worlds.some(isWanted) && {
+      reminder: `If you open ${worldNames(worlds)} now, everything that Forge’s mods have added there is lost.`,
+    }),
   }
 }
 

@@ -13,8 +13,6 @@ import { versionPicker } from './version-picker.js'
 
 /** After this time, whoever has stopped the game wonders why it's still there. */
 const SAVING_MS = 6000
-/** The game takes about as long to open its window. */
-const REMINDER_MS = 20_000
 
 /** What the player has agreed to. */
 type Wish = Pick<LaunchRequest, 'searchRound' | 'risksWorlds' | 'risksForGood'> & { wantsDemo?: boolean }
@@ -143,7 +141,7 @@ async function start(instance: InstanceView | null, wish: Wish): Promise<void> {
   }
 
   try {
-    const { demoIgnored, withoutMods, reminder } = await context().api.play.launch({
+    const { demoIgnored, withoutMods } = await context().api.play.launch({
       // Without its version: that may change until the game starts.
       instanceId: instance.id,
       ...(demo && { demo }),
@@ -153,7 +151,6 @@ async function start(instance: InstanceView | null, wish: Wish): Promise<void> {
     })
     if (demoIgnored) toast.info('The full game', 'You’re signed in, so this isn’t the demo.')
     if (withoutMods) toast.info('The game runs without your mods', esc(withoutMods))
-    if (reminder) toast.warn('Open only new worlds and servers', esc(reminder), { life: REMINDER_MS })
   } catch (error) {
     await explain(error, instance, { ...wish, wantsDemo: demo })
   }

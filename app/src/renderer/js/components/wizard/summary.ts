@@ -1,5 +1,5 @@
 import { themeById } from '../../../../shared/themes.js'
-import { playInstance, settings } from '../../app/state.js'
+import { playInstance, settings, store } from '../../app/state.js'
 import { formatMemory } from '../../core/dom.js'
 import { speak } from '../../core/speak.js'
 import { el, kv, panel } from '../widgets/index.js'
@@ -14,11 +14,17 @@ export function summaryStep(): HTMLElement {
     ['Updates', settings('general.checkUpdatesOnStartup') ? 'Checked at startup' : 'Only when you ask'],
   ]
   speak(facts.map(([name, value]) => `${name}: ${value}.`).join(' '))
+  const { dataDir } = store.state.app
   return stepBody(
     panel({ plain: true, body: kv(facts) }),
     el('p', {
       class: 'note',
       text: 'To begin, press Play on the home page. The first time, the game downloads, which takes a few minutes.',
     }),
+    dataDir &&
+      el('p', {
+        class: 'note',
+        text: `Your worlds stay on this computer, in ${dataDir}. Before you reset it or give it away, copy that folder.`,
+      }),
   )
 }

@@ -14,7 +14,7 @@ export function backup(): HTMLElement {
   const { api, store } = pageContext()
   const { dataDir, instanceDir } = store.state.app
   const folders = store.state.instances.list.map(({ gameDir }) => gameDir)
-  const elsewhere = [...new Set(folders)].filter(folder => !instanceDir || !folder.startsWith(instanceDir))
+  const elsewhere = [...new Set(folders)].filter(folder => !isInside(folder, instanceDir))
   const open = (target = '') => attempt(api.app.openPath({ target }), { title: 'Couldn’t open the folder' })
   return panel({
     title: 'Backup and reset',
@@ -48,24 +48,37 @@ export function backup(): HTMLElement {
         [button({ label: 'Reset all settings…', icon: 'refresh', onClick: resetAll })],
       ),
       el('div', { class: 'divider' }),
-      topic('Folders', 'Where the launcher keeps its files, and the game its worlds.', [
-        kv([
-          ['Launcher', dataDir],
-          ['Instances', instanceDir],
-          ...elsewhere.map(folder => ['Worlds', folder] as const),
-        ]),
-        el('div', { class: 'row' }, [
-          button({ label: 'Open launcher folder', icon: 'folder', size: 'sm', onClick: () => open(dataDir) }),
-          button({
-            label: 'Open instances folder',
-            icon: 'folder',
-            size: 'sm',
-            onClick: () => open(instanceDir),
-          }),
-        ]),
-      ]),
+      topic(
+        'Folders',
+        'Where the launcher keeps its files, and the game its worlds. To save your worlds, copy all of these.',
+        [
+          kv([
+            ['Launcher', dataDir],
+            ['Instances', instanceDir],
+            ...elsewhere.map(folder => ['Worlds', folder] as const),
+          ]),
+          el('div', { class: 'row' }, [
+            button({
+              label: 'Open launcher folder',
+              icon: 'folder',
+              size: 'sm',
+              onClick: () => open(dataDir),
+            }),
+            button({
+              label: 'Open instances folder',
+              icon: 'folder',
+              size: 'sm',
+              onClick: () => open(instanceDir),
+            }),
+          ]),
+        ],
+      ),
     ],
   })
+}
+
+function isInside(path: string, folder = ''): boolean {
+  return path.startsWith(folder) && /^[\\/]/.test(path.slice(folder.length))
 }
 
 /** A heading, a sentence and their content. The search finds it like any other row. */
