@@ -25,7 +25,7 @@ import * as java from './services/java/index.js'
 import * as jobs from './services/jobs.js'
 import * as logs from './services/logs/index.js'
 import { onApiReplaced } from './services/minecraft/install/fabric-api.js'
-import { onNearlyFull } from './services/minecraft/launch/disk-watch.js'
+import { onDiskTrouble } from './services/minecraft/launch/disk-watch.js'
 import * as launch from './services/minecraft/launch/launch.js'
 import * as modBisect from './services/mod-bisect.js'
 import * as mods from './services/mods/index.js'
@@ -70,7 +70,7 @@ export function wire(): void {
   onApiReplaced(toasts.showReplacedApi)
   java.onReplaced(toasts.showReplacedJava)
   mods.on(toasts.showModChange)
-  onNearlyFull(toasts.warnOfFullDisk)
+  onDiskTrouble(toasts.warnOfDisk)
   mods.onCounted(countForBadges)
   modBisect.on(event => {
     send('event:modBisect', { run: 'run' in event ? event.run : null })

@@ -60,7 +60,7 @@ const toasts = () => launcher.told('event:toast').map(({ title, message }) => `$
 test('the first page says what went wrong before it opened', async () => {
   for (const expected of [
     /^Some of your data was damaged: Your list of servers .* The old files are still/,
-    /^Old is only partly deleted: .*delete it again/,
+    /^Old is back: .*delete it again/,
     /^PeltoLauncher 9\.8\.7 didn’t start: The previous version is back/,
   ])
     await until(() => toasts().some(toast => expected.test(toast)))

@@ -23,6 +23,7 @@ import { halfDeleted } from '../services/instance-removal.js'
 import * as instances from '../services/instances.js'
 import * as logs from '../services/logs/index.js'
 import type { ApiReplaced } from '../services/minecraft/install/fabric-api.js'
+import type { DiskTrouble } from '../services/minecraft/launch/disk-watch.js'
 import * as modBisect from '../services/mod-bisect.js'
 import { servesVersion } from '../services/server-mod-names.js'
 import * as settings from '../services/settings.js'
@@ -350,8 +351,9 @@ export function warnOfHalfDeleted(): void {
   for (const id of halfDeleted) {
     send('event:toast', {
       kind: 'warn',
-      title: `${instances.get(id)?.name ?? 'An instance'} is only partly deleted`,
-      message: 'The launcher was closed too early. Its worlds may have lost files, so delete it again.',
+      title: `${instances.get(id)?.name ?? 'An instance'} is back`,
+      message:
+        'The launcher was closed while it was being deleted, so its worlds may have lost files. Copy what you want to keep, then delete it again.',
       sticky: true,
       actions: [{ id: 'open:instances', label: 'Open instances' }],
     })
@@ -370,12 +372,14 @@ export function warnOfUnsaved(error: Error): void {
 }
 
 /** For a running game, whose player looks at nothing else. */
-export function warnOfFullDisk(): void {
+export function warnOfDisk(trouble: DiskTrouble): void {
+  const isFull = trouble === 'full'
   send('event:toast', {
     kind: 'error',
-    title: 'The disk is nearly full',
-    message:
-      'Soon the game can’t save your world any more, and it may not tell you. Free some space before you play on or close the game.',
+    title: isFull ? 'The disk is nearly full' : 'The drive with your worlds is gone',
+    message: isFull
+      ? 'Soon the game can’t save your world any more, and it may not tell you. Free some space before you play on or close the game.'
+      : 'The game can’t save your world, and it may not tell you. Connect the drive again before you play on or close the game.',
     isUrgent: true,
     isOfGame: true,
     sticky: true,

@@ -71,8 +71,9 @@ export function areWorldsNoted(gameFolder: string, ids: readonly string[]): bool
  * them all still have the same `saves`.
  */
 export function missedWorlds(id: string, gameFolder: string): string | undefined {
-  const [last] = foldersOf(id)
-  if (last === undefined || worldsIn(gameFolder).length > 0) return undefined
+  const [noted] = foldersOf(id)
+  if (noted === undefined || worldsIn(gameFolder).length > 0) return undefined
+  const last = [paths.sharedGame, paths.instanceGame(id)].find(folder => isFolder(noted, folder)) ?? noted
   if (!isFolder(last, gameFolder)) return worldsIn(last).length > 0 ? last : undefined
   const savesBorn = memberOf(readNote(noteOf(id)), 'savesBorn')
   return savesBorn && savesBorn !== bornAt(join(gameFolder, 'saves')) ? gameFolder : undefined

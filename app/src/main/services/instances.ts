@@ -36,7 +36,10 @@ import * as settings from './settings.js'
 export interface InstancesFile {
   list: InstanceRecord[]
   selected: string
-  /** The ids of folders that stay out of the list, because the player has removed their instances. */
+  /**
+   * The ids of folders that don't come back into the list, because the player has removed their instances. Empty if an
+   * earlier launcher hasn't noted any.
+   */
   folders: string[]
 }
 
@@ -311,8 +314,8 @@ export function remove(id: string, deleteFiles = false): Promise<InstanceView | 
     const list = records().filter(record => record.id !== id)
     const { selected: chosen } = opened().data
     const next = chosen === id ? (list[0]?.id ?? chosen) : chosen
-    const others = opened().data.folders.filter(folder => folder !== id)
-    const folders = existsSync(paths.instance(id)) ? [...others, id] : others
+    const others = [...opened().data.folders, ...list.map(record => record.id)].filter(other => other !== id)
+    const folders = [...new Set(existsSync(paths.instance(id)) ? [...others, id] : others)]
     opened().patch({ list, selected: next, folders })
     settings.patch({ minecraft: { instanceId: next } })
     log.info(`Instance removed: ${name} (${id})`, { deleteFiles })

@@ -25,6 +25,7 @@ interface WorldData {
 
 /** Real files have some kilobytes, but players also download worlds. */
 const MAX_LEVEL_BYTES = 64 * 1024 * 1024
+const MOST_MODS = 500
 /** The beginnings of the list of mods that Forge and NeoForge keep in each world. */
 const FORGE_MARKS = ['fml', 'FML'].map(name =>
   Buffer.from([TAG.COMPOUND, 0, name.length, ...Buffer.from(name)]),
@@ -189,7 +190,7 @@ function readLevel(level: Buffer): Partial<WorldData> {
         ? enabled.every(name => PLAIN_PACK.test(name ?? '')) &&
           brands.every(name => PLAIN_PACK.test(name ?? ''))
         : undefined,
-    mods: enabled.flatMap(name => PACK_OF_MOD.exec(name ?? '')?.[1] ?? []),
+    mods: enabled.flatMap(name => PACK_OF_MOD.exec(name ?? '')?.[1] ?? []).slice(0, MOST_MODS),
     notes: NOTED_SINCE.map(([name]) => name).filter(name => memberOf(data, name)),
   }
 }

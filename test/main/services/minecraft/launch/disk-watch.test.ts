@@ -3,24 +3,31 @@ import fs from 'node:fs'
 import { tmpdir } from 'node:os'
 import { test } from 'node:test'
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import { onNearlyFull, watchDisk } from '#app/main/services/minecraft/launch/disk-watch.js'
+import { onDiskTrouble, watchDisk } from '#app/main/services/minecraft/launch/disk-watch.js'
 import { LEAST_ROOM } from '#app/main/util/files.js'
 import { replace } from '../../../../replace.js'
 
-test('a disk that gets full during a game is noticed once, before the last worlds are lost', async t => {
+test('a disk that gets full or disappears during a game is noticed once, before the last worlds are lost', async t => {
   t.mock.timers.enable({ apis: ['setInterval'] })
   const disk = { blocks: 1_000_000, bsize: 1, bavail: LEAST_ROOM }
   replace(t, fs.promises, 'statfs', async () => disk)
-  let told = 0
-  t.after(onNearlyFull(() => (told += 1)))
+  let told = ''
+  t.after(onDiskTrouble(trouble => (told += trouble)))
   watchDisk(tmpdir(), new Promise(() => {}))
   const later = async () => {
     t.mock.timers.tick(20_000)
     await nextTurn()
     return told
   }
-  assert.equal(await later(), 0)
+  assert.equal(await later(), '')
   disk.bavail -= 1
-  assert.equal(await later(), 1)
-  assert.equal(await later(), 1)
+  assert.equal(await later(), 'full')
+  assert.equal(await later(), 'full')
+
+  disk.bavail += 1
+  watchDisk(tmpdir(), new Promise(() => {}))
+  await later()
+  disk.blocks = 0
+  assert.equal(await later(), 'full', 'it may be back in a moment')
+  assert.equal(await later(), 'fullgone')
 })

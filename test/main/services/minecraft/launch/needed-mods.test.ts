@@ -393,7 +393,7 @@ test('a world from another launcher opens without the mods that it names only if
   const { id, dir } = emptyInstance()
   const ask = () => refuseMissingMods(id, {})
   bring(id, 'Harbour', level(0))
-  const question = { code: 'E_WORLDS', message: /“Harbour”.*such as better_boats\./ }
+  const question = { code: 'E_WORLDS', message: /“Harbour”.*better_boats\./ }
   await assert.rejects(ask, question)
   add(dir, 'carts')
   await play(id, [])
@@ -403,7 +403,7 @@ test('a world from another launcher opens without the mods that it names only if
   writeFileSync(join(dir, 'ships.jar'), fabricMod('ships', { jars }, inner))
   await ask()
   bring(id, 'Station', level(0, 'trains'))
-  await assert.rejects(ask, { code: 'E_WORLDS', message: /“Station”.*such as trains\./ })
+  await assert.rejects(ask, { code: 'E_WORLDS', message: /“Station”.*trains\./ })
   rmSync(pathOf(id, 'Station'), { recursive: true })
   rmSync(join(dir, 'ships.jar'))
   writeFileSync(join(dir, 'boats.jar'), fabricMod('better-boats'))

@@ -5,6 +5,7 @@
  */
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ListedMod, ModLoaderId } from '../../../../shared/records/mods.js'
+import { bornAt } from '../../../util/file-times.js'
 import { memberOf, numberOf } from '../../../util/json.js'
 import { areWorldsNoted } from '../../instance-recovery.js'
 import { worldsIn } from '../../instance-removal.js'
@@ -209,7 +210,9 @@ export async function missingIn(world: string, game: GameMods): Promise<MissingM
   // As long as the world itself tells of Forge, there's a question about all such worlds.
   const isForgeKnown = game.isForeign || isForged(world)
   const needed = noted.mods.filter(({ id }) => id !== GAME && !(id === FORGE && isForgeKnown))
-  const missing = await missingOf({ ...noted, mods: needed }, game)
+  // A friend's list comes with the world.
+  const isFromElsewhere = bornAt(world) > noted.savedAt
+  const missing = await missingOf({ ...noted, mods: needed }, game, isFromElsewhere)
   const ignored = noted.savedAt === 0 && !isPlain(world) ? neverLoaded(game) : []
   const elsewhere = isNew
     ? [
@@ -224,6 +227,7 @@ export async function missingIn(world: string, game: GameMods): Promise<MissingM
 async function missingOf(
   { gameVersion, mods: needed, savedAt }: NotedMods,
   game: GameMods,
+  isFromElsewhere: boolean,
 ): Promise<MissingMod[]> {
   const comparable = await comparableIn(gameVersion, game)
   const missing = needed.flatMap(mod => {
@@ -239,8 +243,9 @@ async function missingOf(
     const isForOthers = game.forOthers.some(other => isSame(other, mod) && isEnough(other))
     const wasMissed = mod.missedSince !== undefined
     const since = wasMissed ? 0 : savedAt
-    const absence = isOnlyNamed(mod) ? strangeness(mod) : isRemoved(mod, since, game) ? 'removed' : 'gone'
-    const reason = isForOthers ? 'unfit' : absence
+    const absence = savedAt > 0 && isFromElsewhere ? 'strange' : 'gone'
+    const own = isRemoved(mod, since, game) ? 'removed' : absence
+    const reason = isForOthers ? 'unfit' : isOnlyNamed(mod) ? strangeness(mod) : own
     const unused = other ? whyUnused(other, game) : reason
     // Otherwise, the player may get the newer one back.
     const lack: Lack = isOlder && unused === 'removed' ? 'older' : unused
@@ -342,6 +347,8 @@ export function noteOpenWorlds(game: GameWorlds & Pick<NotedGame, 'folder' | 'st
   for (const world of worldsIn(folder)) {
     const before = savedBefore(game, world)
     const saved = savedAt(world)
+    // The game is just replacing the file that tells.
+    if (saved === 0) continue
     if (before === undefined ? !wasOpenSince(startedAt, world) : saved === before) continue
     const noted = modsOf(world)
     // A friend's list may have come with the world.

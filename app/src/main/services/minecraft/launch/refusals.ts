@@ -49,9 +49,8 @@ const LACKS: Record<Lack, (names: string, instanceId: string, inGame: GameMods) 
   misplaced: (names, instanceId) =>
     `These lie in a folder or an archive, where the game doesn’t look: ${names}. Put the mods themselves into ${instances.modsPath(instanceId)} first.`,
   removed: names => `You’ve removed these: ${names}.`,
-  strange: names =>
-    `Another launcher has played there with mods that you don’t have, such as ${names}. Install them first.`,
-  forged: names => `Another launcher has played there with ${names}, whose mods can’t be in this game.`,
+  strange: names => `You don’t have these: ${names}. Install them first.`,
+  forged: names => `They come from ${names}, whose mods can’t be in this game.`,
   off: (names, _, { gameVersion }) =>
     `These are off: ${names}. Switch them on first. If they can’t run in ${gameVersion}, choose the version that you played before.`,
   older: names => `You have older versions now than these: ${names}.`,
@@ -168,7 +167,7 @@ export async function refuseMissingMods(instanceId: string, request: LaunchReque
  * files, they are on a drive that isn't connected, or still on the way from a backup or another computer.
  */
 function folderRisk(instanceId: string): Risk | false {
-  const { name, gameDir, lastPlayed, sharesWith } = instances.requireInstance(instanceId)
+  const { name, gameDir, gameDirOverride, lastPlayed, sharesWith } = instances.requireInstance(instanceId)
   const stake = stakeOf('folder', [gameDir], [])
   const isOwn = isInOwnFolder(instanceId)
   // The note about the last game is in the instance's folder, so it may have gone with its own game folder.
@@ -185,10 +184,14 @@ function folderRisk(instanceId: string): Risk | false {
   const missed = missedWorlds(instanceId, gameDir)
   if (missed === undefined) return false
   const saves = paths.real(join(missed, 'saves'))
+  const isBySetting = !gameDirOverride && [paths.sharedGame, paths.instanceGame(instanceId)].includes(missed)
+  const advice = isBySetting
+    ? 'To play in them, change “A folder for each instance” back in the settings.'
+    : `To play in them, copy them into ${join(gameDir, 'saves')}.`
   const reason =
     missed === gameDir
       ? `When you played ${name} last, there were worlds in ${saves}. Now there are none. If they’re on another drive, connect it first.`
-      : `${name} runs in another folder now, without your worlds. They’re all still in ${saves}. To play in them, change “A folder for each instance” back in the settings.`
+      : `${name} runs in another folder now, without your worlds. They’re all still in ${saves}. ${advice}`
   return { reason, stake }
 }
 
@@ -271,7 +274,7 @@ async function modRisks(
     return {
       isMinor: loss !== 'mods' || isDecided || atStake.every(isMinor),
       reason: `${whatIsLost} ${reasons.join(' ')}`,
-      ...(!isDecided && atStake.some(isWanted) && { reminder: whatIsLost }),
+      ...(loss !== 'older' && !isDecided && atStake.some(isWanted) && { reminder: whatIsLost }),
       stake: stakeOf(
         loss === 'older' ? 'older' : 'mods',
         [...new Set(lost.map(({ name }) => name))],
