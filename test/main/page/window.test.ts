@@ -224,9 +224,17 @@ test('a window that closes for a game comes back if that fails, and may be close
     await untilThere(false)
     page.hideDuringGame({ state: 'stopped', crashed: true })
     await untilThere(true)
-    return closed
+    // The player has read it and doesn't wait until the window closes.
+    page.hideDuringGame({ state: 'starting', reminder: 'Home' })
+    page.hideDuringGame({ state: 'running' })
+    const isOpen = windows.all()[0]?.isVisible()
+    const early = page.requestClose()
+    await untilThere(false)
+    page.hideDuringGame({ state: 'stopped', crashed: true })
+    await untilThere(true)
+    return [closed, isOpen, early.closed]
   })
-  assert.equal(closed, true, 'nobody is asked about the game')
+  assert.deepEqual(closed, [true, true, true], 'nobody is asked about the game')
   await launcher.waitFor('!globalThis.before && peltoBoot.done')
   await launcher.ask('settings:patch', { minecraft: { closeLauncherOnLaunch: false } })
 })

@@ -173,6 +173,7 @@ export function close(): void {
 
 /** Closes the window, but keeps the launcher running. */
 function closeToBackground(): void {
+  clearTimeout(leaving)
   isInBackground = true
   holdToasts()
   close()
@@ -212,9 +213,11 @@ export function hideDuringGame(event: GameStateEvent): void {
     isOurs = true
     readingMs = event.reminder ? READING_MS : 0
   }
-  if (state === 'running' && isOurs && minecraft.closeLauncherOnLaunch) {
-    if (readingMs > 0) leaving = setTimeout(leave, readingMs).unref()
-    else leave()
+  if (state === 'running' && isOurs && minecraft.closeLauncherOnLaunch && current) {
+    log.info('The window closes while the game runs')
+    isAway = true
+    if (readingMs > 0) leaving = setTimeout(closeToBackground, readingMs).unref()
+    else closeToBackground()
   }
   if (state !== 'stopped' && state !== 'failed') return
   clearTimeout(leaving)
@@ -226,13 +229,6 @@ export function hideDuringGame(event: GameStateEvent): void {
   const hasFailed = state === 'failed' || event.crashed || event.killed || event.failedEarly
   if (advanced.keepLauncherOpen || hasFailed) showOrReopen()
   else application.quit()
-}
-
-function leave(): void {
-  if (!current) return
-  log.info('The window closes while the game runs')
-  isAway = true
-  closeToBackground()
 }
 
 /** Call it when the last window has closed. */

@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { FAILURES } from '../../../../shared/failures.js'
 import type { LaunchRequest } from '../../../../shared/records/launch.js'
+import { gameOf } from '../../../../shared/version-name.js'
 import { CodedError } from '../../../util/errors.js'
 import { foreignVersion, knowsGame, missedWorlds, wasPlayedIn } from '../../instance-recovery.js'
 import { worldsIn } from '../../instance-removal.js'
@@ -212,10 +213,11 @@ function versionRisk(
   { versionId, version }: Pick<LaunchSpec, 'versionId' | 'version'>,
   newer: readonly string[],
 ): Risk {
+  const game = gameOf(versionId)
   return {
-    reason: `Newer versions have saved worlds here: ${worldNames(newer)}. If you open one in ${versionId}, you can lose everything in it. Choose a newer version for them.`,
+    reason: `Newer versions have saved worlds here: ${worldNames(newer)}. If you open one in ${game}, you can lose everything in it. Choose a newer version for them.`,
     stake: stakeOf('version', [version.chain[0] ?? versionId, ...newer.map(worthOf)], []),
-    reminder: `If you open ${worldNames(newer)} in ${versionId}, you can lose everything in it.`,
+    reminder: `If you open ${worldNames(newer)} in ${game}, you can lose everything in it.`,
   }
 }
 
