@@ -263,7 +263,7 @@ describe('Play', () => {
     writeFileSync(join(folder, 'fabric-api-1.jar'), '')
     await assert.rejects(launch.launch({ instanceId: id }), {
       code: 'E_WORLDS',
-      message: /“Old”.*Not here any more: Boats\./,
+      message: /“Old”.*You don’t have these: Boats\./,
     })
     rmSync(folder, { recursive: true })
     fs.renameSync(`${folder} aside`, folder)

@@ -5,7 +5,6 @@
  */
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ListedMod, ModLoaderId } from '../../../../shared/records/mods.js'
-import { bornAt } from '../../../util/file-times.js'
 import { memberOf, numberOf } from '../../../util/json.js'
 import { areWorldsNoted } from '../../instance-recovery.js'
 import { worldsIn } from '../../instance-removal.js'
@@ -210,9 +209,7 @@ export async function missingIn(world: string, game: GameMods): Promise<MissingM
   // As long as the world itself tells of Forge, there's a question about all such worlds.
   const isForgeKnown = game.isForeign || isForged(world)
   const needed = noted.mods.filter(({ id }) => id !== GAME && !(id === FORGE && isForgeKnown))
-  // A friend's list comes with the world.
-  const isFromElsewhere = bornAt(world) > noted.savedAt
-  const missing = await missingOf({ ...noted, mods: needed }, game, isFromElsewhere)
+  const missing = await missingOf({ ...noted, mods: needed }, game)
   const ignored = noted.savedAt === 0 && !isPlain(world) ? neverLoaded(game) : []
   const elsewhere = isNew
     ? [
@@ -227,7 +224,6 @@ export async function missingIn(world: string, game: GameMods): Promise<MissingM
 async function missingOf(
   { gameVersion, mods: needed, savedAt }: NotedMods,
   game: GameMods,
-  isFromElsewhere: boolean,
 ): Promise<MissingMod[]> {
   const comparable = await comparableIn(gameVersion, game)
   const missing = needed.flatMap(mod => {
@@ -243,8 +239,7 @@ async function missingOf(
     const isForOthers = game.forOthers.some(other => isSame(other, mod) && isEnough(other))
     const wasMissed = mod.missedSince !== undefined
     const since = wasMissed ? 0 : savedAt
-    const absence = savedAt > 0 && isFromElsewhere ? 'strange' : 'gone'
-    const own = isRemoved(mod, since, game) ? 'removed' : absence
+    const own = isRemoved(mod, since, game) ? 'removed' : 'gone'
     const reason = isForOthers ? 'unfit' : isOnlyNamed(mod) ? strangeness(mod) : own
     const unused = other ? whyUnused(other, game) : reason
     // Otherwise, the player may get the newer one back.

@@ -45,13 +45,13 @@ const LEFT_BY_GAMES = ['logs', 'options.txt']
 /** Why mods aren't in the game, and what the player can do. */
 const LACKS: Record<Lack, (names: string, instanceId: string, inGame: GameMods) => string> = {
   gone: (names, instanceId) =>
-    `Not here any more: ${names}. Install them first, or connect their drive. A virus scanner may also have removed them from ${instances.modsPath(instanceId)}.`,
+    `You don’t have these: ${names}. Install them first, or connect their drive. A virus scanner may have removed them from ${instances.modsPath(instanceId)}.`,
   never: names => `You’ve chosen these, but they were never installed: ${names}. Install them first.`,
   misplaced: (names, instanceId) =>
     `These lie in a folder or an archive, where the game doesn’t look: ${names}. Put the mods themselves into ${instances.modsPath(instanceId)} first.`,
   removed: names => `You’ve removed these: ${names}.`,
   strange: names => `You don’t have these: ${names}. Install them first.`,
-  forged: names => `They come from ${names}, whose mods can’t be in this game.`,
+  forged: names => `The mods of ${names} can’t be in this game.`,
   off: (names, _, { gameVersion }) =>
     `These are off: ${names}. Switch them on first. If they can’t run in ${gameVersion}, choose the version that you played before.`,
   older: names => `You have older versions now than these: ${names}.`,
@@ -293,10 +293,11 @@ function isMinor(world: string): boolean {
   return isHardlyPlayed(world) || isAbandoned
 }
 
-/** Whether the player may still open this world. Whoever wants one that they have brought does it in the first weeks. */
+/** Whether the player may still open this world. They do that in the first weeks if they had left it long before they brought it. */
 function isWanted(world: string): boolean {
-  const { savedAt = 0, broughtAt = Date.now() } = modsOf(world) ?? {}
-  return !isHardlyPlayed(world) && (savedAt > 0 || broughtAt > Date.now() - ABANDONED_MS)
+  const { savedAt: openHere = 0, broughtAt = Date.now() } = modsOf(world) ?? {}
+  const wasInUse = openHere > 0 || savedAt(world) > broughtAt - ABANDONED_MS
+  return !isHardlyPlayed(world) && (wasInUse || broughtAt > Date.now() - ABANDONED_MS)
 }
 
 function lossOf(lack: Lack, isBrought: boolean): keyof typeof LOSSES {
