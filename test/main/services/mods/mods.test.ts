@@ -94,6 +94,7 @@ test('a mod is known to add something to worlds, also by the jars inside it', as
     ['inside', inside(block), true],
     ['creature inside', inside(names('entity.pines.owl')), true],
     ['map with names of others', names('key.pines.open', 'entity.owls.owl'), false],
+    ['buildings', { 'data/forts/worldgen/structure_set/forts.json': '{}' }, false],
     ['changed enchantment', { 'data/minecraft/enchantment/mending.json': '{}' }, false],
     ['library inside', inside({ 'assets/pines/lang/en_us.json': '{}' }), false],
   ]

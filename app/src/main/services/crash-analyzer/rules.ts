@@ -30,7 +30,7 @@ export const SERVER_MODS_OFF: readonly CrashCure[] = [
 export const UPDATE_MOD: CrashCure = {
   label: 'Update the mod',
   detail:
-    'Remove it, then install it again: the catalogue has the newest release for your game version. Its settings stay.',
+    'Install its newest release from the catalogue, without removing the old one first. If it isn’t there, ask its author.',
   action: 'mods',
 }
 /** The catalogue only offers what fits. */

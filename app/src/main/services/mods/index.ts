@@ -19,7 +19,7 @@ export { misplacedFiles } from './misplaced.js'
 export { disabledForm, formsOf, freeName, setAsideForm } from './names.js'
 export { fitToGame, replaceOthers } from './other-versions.js'
 export { passedOver, releasesFor, releasesForOthers } from './passed-over.js'
-export { remove, removedFiles } from './removal.js'
+export { remove, removedFiles, trashFolder } from './removal.js'
 export { findSame } from './same-mod.js'
 export { stagingFolder } from './staging.js'
 export {

@@ -18,7 +18,7 @@ export function removedFiles(instanceId: string): { name: string; removedAt: num
   )
 }
 
-function trashFolder(instanceId: string): string {
+export function trashFolder(instanceId: string): string {
   return join(paths.backups, 'mods', 'removed', instanceId)
 }
 

@@ -5,12 +5,12 @@ import { parseLenientJson } from './lenient-parsers.js'
 
 /**
  * Files of mods that add blocks, items, landscapes, or what items can have. The game deletes an item with an
- * enchantment that it doesn't know, and everything above the height that it knows.
+ * enchantment that it doesn't know, and everything above the height that it knows. Buildings of its own blocks stay.
  */
 const CONTENT = [
   /^assets\/(?!minecraft\/)[^/]+\/blockstates\/./,
   // Some keep their landscapes in a data pack inside the jar.
-  /^(resourcepacks\/[^/]+\/)?data\/[^/]+\/(worldgen|dimension|dimension_type)\/./,
+  /^(resourcepacks\/[^/]+\/)?data\/[^/]+\/(worldgen(?!\/(structure|structure_set|template_pool|processor_list)\/)|dimension|dimension_type)\/./,
   /^data\/(?!minecraft\/)[^/]+\/(enchantment|banner_pattern|instrument|jukebox_song|painting_variant|trim_material|trim_pattern)\/./,
   // Both give players more places for items, which are empty after a game without them.
   /^data\/(trinkets\/slots|accessories\/slot)\/./,

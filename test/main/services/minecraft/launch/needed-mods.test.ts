@@ -10,7 +10,7 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { join } from 'node:path'
-import { test } from 'node:test'
+import { type TestContext, test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { gzipSync } from 'node:zlib'
 import * as accounts from '#app/main/services/accounts/index.js'
@@ -94,6 +94,14 @@ async function play(
   noteOpenWorlds({ folder, startedAt, mods: contentOf(inGame), savedBefore, isRound })
 }
 
+/** Returns a function that lets the next day begin. */
+function followClock(t: TestContext): () => void {
+  const { now } = Date
+  let shift = 0
+  t.mock.method(Date, 'now', () => now() + shift)
+  return () => (shift += 24 * 3_600_000)
+}
+
 /** Until Home was played for so many minutes in all. Returns what it misses in the next game. */
 async function playHomeUntil(id: string, minutes: number): Promise<string[]> {
   const folder = instances.gamePath(id)
@@ -167,21 +175,33 @@ test('a world may need mods that lie where the game doesn’t look, even if it w
   assert.deepEqual(await missing(id), ['boats: off', 'trains-1.jar: misplaced'])
 })
 
-test('a short look into a world without a mod doesn’t end its need for that', async () => {
+test('a short look into a world without a mod doesn’t end its need for that', async t => {
+  const nextDay = followClock(t)
   const { id, dir } = emptyInstance()
   add(dir, 'boats')
   await play(id, ['Home'])
   await mods.remove(id, 'boats-1.jar')
   assert.deepEqual(await playHomeUntil(id, 600), ['boats: removed'])
   assert.deepEqual(await playHomeUntil(id, 610), ['boats: removed'])
-  assert.deepEqual(await playHomeUntil(id, 640), [], 'the player goes on without it')
+  assert.deepEqual(await playHomeUntil(id, 640), [], 'the player has removed it and goes on')
+  add(dir, 'carts')
+  await playHomeUntil(id, 641)
+  rmSync(join(dir, 'carts-1.jar'))
+  assert.deepEqual(
+    await playHomeUntil(id, 700),
+    ['carts: gone'],
+    'they may have been elsewhere in this world',
+  )
+  nextDay()
+  assert.deepEqual(await playHomeUntil(id, 740), [])
   add(dir, 'trains')
-  await playHomeUntil(id, 640)
+  await playHomeUntil(id, 740)
   rmSync(join(dir, 'trains-1.jar'))
   assert.deepEqual(await missing(id), [], 'trains have crashed the game while it opened the world')
 })
 
-test('a short look into a world from another launcher doesn’t end its need for mods that were never here', async () => {
+test('a short look into a world from another launcher doesn’t end its need for mods that were never here', async t => {
+  const nextDay = followClock(t)
   const forged = gzipSync(nbt.write({ root: nbt.compound([['fml', nbt.compound()]]) }))
   for (const [saved, needed] of [
     [level(0, 'carts', 0), 'carts: strange'] as const,
@@ -193,20 +213,30 @@ test('a short look into a world from another launcher doesn’t end its need for
     assert.deepEqual(await playHomeUntil(id, 1), [needed])
     await play(id, [])
     assert.deepEqual(await playHomeUntil(id, 2), [needed])
+    nextDay()
     assert.deepEqual(await playHomeUntil(id, 40), [])
   }
 })
 
-test('a short look into a world with an old version of the game doesn’t make it a world of that version', async () => {
+test('a short look into a world with an old version of the game doesn’t make it a world of that version', async t => {
+  const nextDay = followClock(t)
   const { id } = emptyInstance()
   instances.update(id, { version: '26.2' })
   await play(id, ['Home'])
+  await playHomeUntil(id, 60)
   instances.update(id, { version: '1.8.9' })
   const isNewer = (here: string) => stillNeedsNewer(here, pathOf(id, 'Home'))
-  assert.deepEqual(await playHomeUntil(id, 1), [])
+  assert.deepEqual(await playHomeUntil(id, 61), [])
   assert.deepEqual([isNewer('1.8.9'), isNewer('26.2')], [true, false])
-  await playHomeUntil(id, 40)
+  nextDay()
+  await playHomeUntil(id, 140)
   assert.equal(isNewer('1.8.9'), false)
+
+  instances.update(id, { version: '26.2' })
+  await playHomeUntil(id, 142)
+  instances.update(id, { version: '1.8.9' })
+  await playHomeUntil(id, 150)
+  assert.equal(isNewer('1.8.9'), false, 'the newer version had it only for a moment')
 })
 
 test('an older release is missed if it takes over in the next version of the game', async () => {

@@ -14,6 +14,7 @@ import type { PassedOver } from '../../mods/passed-over.js'
 import { compareVersions } from '../../mods/version-ranges.js'
 import {
   isForged,
+  isLaterRelease,
   isPlain,
   markOf,
   modsNamedBy,
@@ -90,6 +91,7 @@ const UNTIL_FIRST_MS = 30 * 24 * 60 * 60 * 1000
 const OPENED_TICKS = 10 * 20
 /** Half an hour. */
 const LOOK_TICKS = 30 * 60 * 20
+const EVENING_MS = 8 * 60 * 60 * 1000
 /** In place of its mods. */
 const FORGE = 'Forge'
 /** In a list, this stands for the version of the game. */
@@ -222,7 +224,7 @@ export async function missingIn(world: string, game: GameMods): Promise<MissingM
 
 /** The mods of this list that the game doesn't have, or only in an older version, which doesn't know everything. */
 async function missingOf(
-  { gameVersion, mods: needed, savedAt }: NotedMods,
+  { gameVersion, mods: needed, savedAt, ticks = 0 }: NotedMods,
   game: GameMods,
 ): Promise<MissingMod[]> {
   const comparable = await comparableIn(gameVersion, game)
@@ -240,6 +242,8 @@ async function missingOf(
     const wasMissed = mod.missedSince !== undefined
     const since = wasMissed ? 0 : savedAt
     const own = isRemoved(mod, since, game) ? 'removed' : 'gone'
+    // The player has decided that, and has gone on.
+    if (own === 'removed' && ticks - (mod.missedSince ?? ticks) >= LOOK_TICKS) return []
     const reason = isForOthers ? 'unfit' : isOnlyNamed(mod) ? strangeness(mod) : own
     const unused = other ? whyUnused(other, game) : reason
     // Otherwise, the player may get the newer one back.
@@ -350,14 +354,20 @@ export function noteOpenWorlds(game: GameWorlds & Pick<NotedGame, 'folder' | 'st
     if (noted?.savedAt === saved) continue
     const isReplaced = wasReplaced(game, world)
     const needed = [...(noted?.mods ?? []), ...gameOf(noted)].filter(
-      ({ id, version }) => id !== GAME || compareVersions(version, played.gameVersion) > 0,
+      ({ id, version }) => id !== GAME || isLaterRelease(version, played.gameVersion),
     )
-    const kept = before === undefined || isRound || isReplaced ? needed : stillThere(world, needed)
+    const kept = before === undefined || isRound || isReplaced ? needed : stillThere(world, needed, startedAt)
     const others = kept.filter(({ id }) => !played.mods.some(mod => mod.id === id))
     const ticks = ticksOf(world)
     // The game also saves a world that it only begins to open before a mod crashes it.
     const moved = ticks === undefined || noted?.ticks === undefined ? OPENED_TICKS : ticks - noted.ticks
-    const content = { ...played, mods: [...played.mods, ...others], ...(ticks !== undefined && { ticks }) }
+    const ticksBefore = noted?.gameVersion === played.gameVersion ? noted.ticksBefore : noted?.ticks
+    const content = {
+      ...played,
+      mods: [...played.mods, ...others],
+      ...(ticks !== undefined && { ticks }),
+      ...(ticksBefore !== undefined && { ticksBefore }),
+    }
     // A backup goes back in time.
     const isOpened = moved < 0 || moved >= OPENED_TICKS
     const next = noted && (isRound || !isOpened) ? noted : content
@@ -366,9 +376,11 @@ export function noteOpenWorlds(game: GameWorlds & Pick<NotedGame, 'folder' | 'st
   }
 }
 
-/** As an entry of the list. */
+/** The version in which the world was really played last, as an entry of the list. */
 function gameOf(noted: NotedMods | undefined): NeededMod[] {
   if (!noted?.savedAt || noted.mods.some(({ id }) => id === GAME)) return []
+  const { ticks = 0, ticksBefore = 0 } = noted
+  if (ticks - ticksBefore < LOOK_TICKS) return []
   return [{ ...onlyNamed(GAME), version: noted.gameVersion }]
 }
 
@@ -378,19 +390,21 @@ function gameOf(noted: NotedMods | undefined): NeededMod[] {
  */
 export function stillNeedsNewer(gameVersion: string, world: string): boolean {
   const game = modsOf(world)?.mods.find(({ id }) => id === GAME)
-  return game !== undefined && compareVersions(game.version, gameVersion) > 0
+  return game !== undefined && isLaterRelease(game.version, gameVersion)
 }
 
 /**
  * The game only takes a mod's things out of the places that the player visits without it, so after a short look nearly all of
- * them are still there.
+ * them are still there. Whoever has noticed nothing is asked on another day before they go on.
  */
-function stillThere(world: string, needed: readonly NeededMod[]): NeededMod[] {
+function stillThere(world: string, needed: readonly NeededMod[], startedAt: number): NeededMod[] {
   const now = ticksOf(world)
   if (now === undefined) return []
   return needed
-    .map(mod => ({ ...mod, missedSince: mod.missedSince ?? now }))
-    .filter(({ missedSince }) => now - missedSince < LOOK_TICKS)
+    .map(mod => ({ ...mod, missedSince: mod.missedSince ?? now, missedAt: mod.missedAt ?? startedAt }))
+    .filter(
+      ({ missedSince, missedAt }) => now - missedSince < LOOK_TICKS || startedAt - missedAt < EVENING_MS,
+    )
 }
 
 /**

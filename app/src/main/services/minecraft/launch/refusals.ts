@@ -10,6 +10,7 @@ import { worldsIn } from '../../instance-removal.js'
 import * as instances from '../../instances.js'
 import * as modBisect from '../../mod-bisect.js'
 import * as mods from '../../mods/index.js'
+import { compareVersions } from '../../mods/version-ranges.js'
 import { paths } from '../../paths.js'
 import {
   isForged,
@@ -19,6 +20,7 @@ import {
   nameOfWorld,
   savedAt,
   ticksOf,
+  versionOfWorld,
   wasPlayedAfter,
 } from '../../world-data.js'
 import * as fabric from '../install/fabric.js'
@@ -43,20 +45,24 @@ const TICKS_PER_HOUR = 60 * 60 * 20
 const LEFT_BY_GAMES = ['logs', 'options.txt']
 
 /** Why mods aren't in the game, and what the player can do. */
-const LACKS: Record<Lack, (names: string, instanceId: string, inGame: GameMods) => string> = {
+const LACKS: Record<
+  Lack,
+  (names: string, instanceId: string, inGame: GameMods, canGoBack: boolean) => string
+> = {
   gone: (names, instanceId) =>
     `You don’t have these: ${names}. Install them first, or connect their drive. A virus scanner may have removed them from ${instances.modsPath(instanceId)}.`,
   never: names => `You’ve chosen these, but they were never installed: ${names}. Install them first.`,
   misplaced: (names, instanceId) =>
     `These lie in a folder or an archive, where the game doesn’t look: ${names}. Put the mods themselves into ${instances.modsPath(instanceId)} first.`,
-  removed: names => `You’ve removed these: ${names}.`,
+  removed: (names, instanceId) =>
+    `You’ve removed these: ${names}. If you want them back, they’re still in ${mods.trashFolder(instanceId)}.`,
   strange: names => `You don’t have these: ${names}. Install them first.`,
   forged: names => `The mods of ${names} can’t be in this game.`,
-  off: (names, _, { gameVersion }) =>
-    `These are off: ${names}. Switch them on first. If they can’t run in ${gameVersion}, choose the version that you played before.`,
+  off: (names, _, { gameVersion }, canGoBack) =>
+    `These are off: ${names}. Switch them on first. ${canGoBack ? `If they can’t run in ${gameVersion}, choose the version that you played before.` : 'If they don’t work, install other releases.'}`,
   older: names => `You have older versions now than these: ${names}.`,
-  unfit: (names, _, { gameVersion }) =>
-    `These can’t run in ${gameVersion}, so the game takes the older versions that you have, too: ${names}. Install newer ones first, or choose the version that you played before.`,
+  unfit: (names, _, { gameVersion }, canGoBack) =>
+    `These can’t run in ${gameVersion}, so the game takes the older versions that you have, too: ${names}. Install newer ones first${canGoBack ? ', or choose the version that you played before' : ''}.`,
   outdated: (names, _, { passedOver }) =>
     `These are too new for other mods, so the game takes the older versions that you have, too: ${names}. Switch off ${someOf([...new Set([...passedOver.values()].flat())])} first.`,
   banned: names =>
@@ -250,9 +256,11 @@ async function modRisks(
   // A search for a broken mod has already said that its games are for new worlds, and which mods it has switched off.
   const isKnown = (lack: Lack) =>
     searchRound ? lack !== 'gone' : lack === 'off' && modBisect.searchAround(instanceId) !== null
-  // The game itself warns before it opens much newer worlds, and nobody plays them in such an old version.
+  // The game itself warns before it opens much newer worlds. Nobody plays them in such an old version, unless they have only had
+  // a look at them in the newer one.
+  const isBack = (world: string) => modsOf(world)?.mods.some(({ missedSince }) => missedSince !== undefined)
   const openable = worldsIn(instances.gamePath(instanceId)).filter(
-    world => !wasPlayedAfter(inGame.gameVersion, world),
+    world => !wasPlayedAfter(inGame.gameVersion, world) || isBack(world),
   )
   const worlds = await Promise.all(
     openable.map(async world => {
@@ -266,9 +274,13 @@ async function modRisks(
   )
   const risks = (['brought', 'older', 'mods'] as const).map(loss => {
     const lost = worlds.flat().filter(mod => mod.loss === loss)
+    const canGoBack = lost.every(({ world }) => {
+      const played = versionOfWorld(world)
+      return played === undefined || compareVersions(played, inGame.gameVersion) < 0
+    })
     const reasons = (Object.keys(LACKS) as Lack[]).flatMap(lack => {
       const names = lost.filter(mod => mod.lack === lack).map(({ name }) => name)
-      return names.length > 0 ? LACKS[lack](someOf([...new Set(names)]), instanceId, inGame) : []
+      return names.length > 0 ? LACKS[lack](someOf([...new Set(names)]), instanceId, inGame, canGoBack) : []
     })
     const atStake = [...new Set(lost.map(({ world }) => world))]
     const whatIsLost = `If you open ${worldNames(atStake)} now, ${LOSSES[loss]} there is lost.`

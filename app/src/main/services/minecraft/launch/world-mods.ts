@@ -26,6 +26,8 @@ export interface NotedMods extends WorldMods {
   broughtAt?: number
   /** For how long the world had been played then, in ticks. */
   ticks?: number
+  /** And when this version of the game had it first. */
+  ticksBefore?: number
 }
 
 export interface NeededMod {
@@ -37,6 +39,8 @@ export interface NeededMod {
   file: string
   /** For how long the world had been played when it was open without this mod first, in ticks. */
   missedSince?: number
+  /** When that game began. */
+  missedAt?: number
 }
 
 const FILE = 'needed-mods.json'
@@ -57,12 +61,14 @@ export function modsOf(world: string): NotedMods | undefined {
     const mods = readWorldMods(note)
     const broughtAt = numberOf(memberOf(note, 'broughtAt'))
     const ticks = numberOf(memberOf(note, 'ticks'))
+    const ticksBefore = numberOf(memberOf(note, 'ticksBefore'))
     return (
       mods && {
         ...mods,
         savedAt: numberOf(memberOf(note, 'savedAt')) ?? 0,
         ...(broughtAt !== undefined && { broughtAt }),
         ...(ticks !== undefined && { ticks }),
+        ...(ticksBefore !== undefined && { ticksBefore }),
       }
     )
   } catch {
@@ -79,6 +85,7 @@ function readMod(value: unknown): NeededMod | undefined {
   const { id, name, version, file } = fieldsOf(value) ?? {}
   const isWhole = [id, name, version, file].every(text => typeof text === 'string')
   const missedSince = numberOf(memberOf(value, 'missedSince'))
+  const missedAt = numberOf(memberOf(value, 'missedAt'))
   if (!isWhole) return undefined
   return {
     id: String(id),
@@ -86,6 +93,7 @@ function readMod(value: unknown): NeededMod | undefined {
     version: shortened(String(version)),
     file: String(file),
     ...(missedSince !== undefined && { missedSince }),
+    ...(missedAt !== undefined && { missedAt }),
   }
 }
 
