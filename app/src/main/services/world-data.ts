@@ -39,8 +39,8 @@ const NOTED_SINCE = [
   ['Version', Date.parse('2016-02-29')],
   ['BorderSize', Date.parse('2014-09-02')],
 ] as const
-/** Releases of one year, or of one number before 2026, change little in worlds. */
-const RELEASE = /^(1\.\d+|\d{2,})(\.\d+)*$/
+/** The third number counts fixes. */
+const RELEASE = /^(\d+\.\d+)(\.\d+)*$/
 const NAME_LENGTH = 60
 /** Half an hour. */
 const TRIED_TICKS = 30 * 60 * 20
@@ -89,12 +89,12 @@ export function isNewerThan(released: number, world: string): boolean {
   return notes.some(([name]) => dataOf(world).notes.includes(name))
 }
 
-/** Whether a world was last open in a newer release than this one, apart from small ones. */
+/** Whether a world was last open in a newer release than this one, apart from fixes. */
 export function wasPlayedAfter(release: string, world: string): boolean {
   return isLaterRelease(versionOfWorld(world) ?? '', release)
 }
 
-/** Apart from small ones. Snapshots and betas are in no order that their names would tell. */
+/** Apart from fixes. Snapshots and betas are in no order that their names would tell. */
 export function isLaterRelease(version: string, other: string): boolean {
   const [one, two] = [version, other].map(version => RELEASE.exec(version)?.[1])
   return one !== undefined && two !== undefined && compareVersions(one, two) > 0

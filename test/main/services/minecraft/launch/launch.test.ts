@@ -401,7 +401,10 @@ describe('Play', () => {
     t.mock.method(Date, 'now', () => now)
     const confirmTomorrow = async () => {
       now += 24 * 3_600_000
-      await assert.rejects(play(), { code: 'E_WORLDS', message: /won’t be asked about this again/ })
+      await assert.rejects(play(), {
+        code: 'E_WORLDS',
+        message: /asked (about this again|again for two months)/,
+      })
       await play({ risksWorlds: true })
       now += 24 * 3_600_000
       await play()

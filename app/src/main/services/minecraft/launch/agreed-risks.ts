@@ -13,7 +13,7 @@ export interface Risk {
   reason: string
   /** Everything that it is about. As soon as there is more, the player is asked again. */
   stake: readonly string[]
-  /** The player probably has nothing to lose, so the answer of a second day counts for good. */
+  /** The player probably has nothing to lose, so the answer of a second day counts for long. */
   isMinor?: boolean
   /**
    * The player is told again when the game starts without a question, because they may open their worlds now. Minor risks
@@ -32,11 +32,10 @@ export interface KnownRisks {
 /** Whoever only wants to play on a server may open their worlds after a break. */
 const SITTING_MS = 60 * 60 * 1000
 const EVENING_MS = 8 * 60 * 60 * 1000
-const YEAR_MS = 365 * 24 * 60 * 60 * 1000
+const TWO_MONTHS_MS = 60 * 24 * 60 * 60 * 1000
 /** These come with the version that the player has chosen. */
 const OF_VERSIONS: readonly RiskKind[] = ['version', 'loader']
 const OF_ACCOUNT = ' @'
-/** The player has said that their worlds have nothing to lose. */
 const FOR_GOOD = Number.MAX_SAFE_INTEGER
 
 /**
@@ -44,8 +43,8 @@ const FOR_GOOD = Number.MAX_SAFE_INTEGER
  * worlds, and so the same answers.
  */
 const agreed = new Map<string, Map<string, number>>()
-/** What the last question about each instance told the player, and whether it comes again on another day. */
-const asked = new Map<string, { stake: readonly string[]; isLast: boolean }>()
+/** What the last question about each instance told the player, and for how long an answer counts. */
+const asked = new Map<string, { stake: readonly string[]; countsMs: number }>()
 
 /** Throws if there is a risk that the player doesn't know. */
 export function refuseUnknown(
@@ -55,7 +54,8 @@ export function refuseUnknown(
 ): KnownRisks {
   const known = agreedTo(instanceId)
   const answered = risksWorlds ? asked.get(instanceId) : undefined
-  const until = risksForGood ? FOR_GOOD : Date.now() + (answered?.isLast ? YEAR_MS : EVENING_MS)
+  const countsMs = risksForGood ? FOR_GOOD : (answered?.countsMs ?? EVENING_MS)
+  const until = countsMs === FOR_GOOD ? FOR_GOOD : Date.now() + countsMs
   for (const part of answered?.stake ?? []) known.set(answerTo(part), until)
   const lastGame = instances.requireInstance(lastPlayedWith(instanceId)).lastPlayed
   const isKnown = (part: string, isMinor = false) => {
@@ -79,12 +79,13 @@ export function refuseUnknown(
   const isOnly = (kind: RiskKind) => stake.every(part => part.startsWith(partOf(kind, '')))
   const wasToday = (part: string) => (known.get(answerTo(part)) ?? FOR_GOOD) > Date.now()
   const isLast = unknown.every(({ isMinor }) => isMinor) && !stake.some(wasToday)
-  asked.set(instanceId, { stake, isLast })
+  // Otherwise, the player is reminded until then, and may have had enough of that.
+  const isOver = isLast && unknown.every(({ reminder }) => reminder === undefined)
+  asked.set(instanceId, { stake, countsMs: isOver ? FOR_GOOD : isLast ? TWO_MONTHS_MS : EVENING_MS })
   const reasons = unknown.map(({ reason }) => reason).join(' ')
   if (isOnly('folder')) throw new CodedError(FAILURES.away, reasons)
-  const end = isLast
-    ? 'You won’t be asked about this again.'
-    : 'You won’t be asked again as long as you go on playing.'
+  const pause = isLast ? 'for two months' : 'as long as you go on playing'
+  const end = isOver ? 'You won’t be asked about this again.' : `You won’t be asked again ${pause}.`
   // Whoever goes back to an earlier release has mostly decided what that costs.
   const advice = isOnly('older') ? '' : ' If you play all the same, open only new worlds and servers.'
   throw new CodedError(FAILURES.worlds, `${reasons}${advice} ${end}`)

@@ -5,6 +5,7 @@ import { FAILURES } from '../../../../shared/failures.js'
 import type { LaunchRequest } from '../../../../shared/records/launch.js'
 import { gameOf } from '../../../../shared/version-name.js'
 import { CodedError } from '../../../util/errors.js'
+import { bornAt } from '../../../util/file-times.js'
 import { foreignVersion, knowsGame, missedWorlds, wasPlayedIn } from '../../instance-recovery.js'
 import { worldsIn } from '../../instance-removal.js'
 import * as instances from '../../instances.js'
@@ -299,10 +300,12 @@ async function modRisks(
   return risks.filter(({ stake }) => stake.length > 0)
 }
 
-/** Whether nobody plays this world. Players copy all that they have from other launchers. */
+/** Whether nobody plays this world here. Players copy all that they have from other launchers, and get worlds from friends. */
 function isMinor(world: string): boolean {
-  const isAbandoned = !modsOf(world)?.savedAt && savedAt(world) < Date.now() - ABANDONED_MS
-  return isHardlyPlayed(world) || isAbandoned
+  const openHere = modsOf(world)?.savedAt ?? 0
+  const isAbandoned = openHere === 0 && savedAt(world) < Date.now() - ABANDONED_MS
+  const isFromFriend = openHere > 0 && bornAt(world) > openHere
+  return isHardlyPlayed(world) || isAbandoned || isFromFriend
 }
 
 /** Whether the player may still open this world. They do that in the first weeks if they had left it long before they brought it. */
