@@ -375,6 +375,7 @@ export function warnOfUnsaved(error: Error): void {
 export function warnOfDisk(trouble: DiskTrouble): void {
   const isFull = trouble === 'full'
   send('event:toast', {
+    id: 'disk-trouble',
     kind: 'error',
     title: isFull ? 'The disk is nearly full' : 'The drive with your worlds is gone',
     message: isFull

@@ -34,9 +34,11 @@ const FORGE_MARKS = ['fml', 'FML'].map(name =>
 const PACK_OF_MOD = /^(?!minecraft:|fabric:)([a-z][\w-]{1,63}):/
 /** Whatever else is there comes with a mod, a mod loader or an experiment of the game. */
 const PLAIN_PACK = /^(vanilla|bukkit|spigot|paper|purpur)$|^file\//i
+/** The release of 1.9, the first version that asks before it opens newer worlds. */
+export const ASKING_SINCE = Date.parse('2016-02-29')
 /** What the game notes in each world, and the releases of 1.9 and 1.8, the first versions that did. */
 const NOTED_SINCE = [
-  ['Version', Date.parse('2016-02-29')],
+  ['Version', ASKING_SINCE],
   ['BorderSize', Date.parse('2014-09-02')],
 ] as const
 /** The third number counts fixes. */

@@ -28,7 +28,7 @@ interface Entry extends Stamp {
 
 const VERSION = 7
 /** Increase this number if the same tables now lead to other results. */
-const JUDGEMENT = 6
+const JUDGEMENT = 7
 const WRITE_DELAY_MS = 800
 
 const log = logger.scope('mods')

@@ -7,7 +7,7 @@ import { onDiskTrouble, watchDisk } from '#app/main/services/minecraft/launch/di
 import { LEAST_ROOM } from '#app/main/util/files.js'
 import { replace } from '../../../../replace.js'
 
-test('a disk that gets full or disappears during a game is noticed once, before the last worlds are lost', async t => {
+test('a disk that gets full or disappears during a game is noticed before the last worlds are lost', async t => {
   t.mock.timers.enable({ apis: ['setInterval'] })
   const disk = { blocks: 1_000_000, bsize: 1, bavail: LEAST_ROOM }
   replace(t, fs.promises, 'statfs', async () => disk)
@@ -22,12 +22,16 @@ test('a disk that gets full or disappears during a game is noticed once, before 
   assert.equal(await later(), '')
   disk.bavail -= 1
   assert.equal(await later(), 'full')
-  assert.equal(await later(), 'full')
-
   disk.bavail += 1
-  watchDisk(tmpdir(), new Promise(() => {}))
   await later()
+  disk.bavail -= 1
+  assert.equal(await later(), 'full', 'the player knows')
+  disk.bavail = 2 * LEAST_ROOM
+  await later()
+  disk.bavail = 0
+  assert.equal(await later(), 'fullfull', 'they had made room')
+
   disk.blocks = 0
-  assert.equal(await later(), 'full', 'it may be back in a moment')
-  assert.equal(await later(), 'fullgone')
+  assert.equal(await later(), 'fullfull', 'it may be back in a moment')
+  assert.equal(await later(), 'fullfullgone')
 })

@@ -231,12 +231,6 @@ test('a short look into a world with an old version of the game doesn’t make i
   nextDay()
   await playHomeUntil(id, 140)
   assert.equal(isNewer('1.8.9'), false)
-
-  instances.update(id, { version: '26.2' })
-  await playHomeUntil(id, 142)
-  instances.update(id, { version: '1.8.9' })
-  await playHomeUntil(id, 150)
-  assert.equal(isNewer('1.8.9'), false, 'the newer version had it only for a moment')
 })
 
 test('an older release is missed if it takes over in the next version of the game', async () => {

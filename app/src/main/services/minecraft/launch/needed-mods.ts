@@ -361,13 +361,7 @@ export function noteOpenWorlds(game: GameWorlds & Pick<NotedGame, 'folder' | 'st
     const ticks = ticksOf(world)
     // The game also saves a world that it only begins to open before a mod crashes it.
     const moved = ticks === undefined || noted?.ticks === undefined ? OPENED_TICKS : ticks - noted.ticks
-    const ticksBefore = noted?.gameVersion === played.gameVersion ? noted.ticksBefore : noted?.ticks
-    const content = {
-      ...played,
-      mods: [...played.mods, ...others],
-      ...(ticks !== undefined && { ticks }),
-      ...(ticksBefore !== undefined && { ticksBefore }),
-    }
+    const content = { ...played, mods: [...played.mods, ...others], ...(ticks !== undefined && { ticks }) }
     // A backup goes back in time.
     const isOpened = moved < 0 || moved >= OPENED_TICKS
     const next = noted && (isRound || !isOpened) ? noted : content
@@ -376,11 +370,9 @@ export function noteOpenWorlds(game: GameWorlds & Pick<NotedGame, 'folder' | 'st
   }
 }
 
-/** The version in which the world was really played last, as an entry of the list. */
+/** As an entry of the list. */
 function gameOf(noted: NotedMods | undefined): NeededMod[] {
   if (!noted?.savedAt || noted.mods.some(({ id }) => id === GAME)) return []
-  const { ticks = 0, ticksBefore = 0 } = noted
-  if (ticks - ticksBefore < LOOK_TICKS) return []
   return [{ ...onlyNamed(GAME), version: noted.gameVersion }]
 }
 

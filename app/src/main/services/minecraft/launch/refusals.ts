@@ -14,6 +14,7 @@ import * as mods from '../../mods/index.js'
 import { compareVersions } from '../../mods/version-ranges.js'
 import { paths } from '../../paths.js'
 import {
+  ASKING_SINCE,
   isForged,
   isHardlyPlayed,
   isNewerThan,
@@ -212,7 +213,7 @@ function newerWorlds({ instanceId, version }: Pick<LaunchSpec, 'instanceId' | 'v
   const released = Date.parse(version.gameReleaseTime ?? '')
   const { version: here } = instances.requireInstance(instanceId)
   return worldsIn(instances.gamePath(instanceId)).filter(
-    world => isNewerThan(released, world) || stillNeedsNewer(here, world),
+    world => isNewerThan(released, world) || (released < ASKING_SINCE && stillNeedsNewer(here, world)),
   )
 }
 
@@ -300,12 +301,11 @@ async function modRisks(
   return risks.filter(({ stake }) => stake.length > 0)
 }
 
-/** Whether nobody plays this world here. Players copy all that they have from other launchers, and get worlds from friends. */
+/** Whether nobody plays this world here any more, or yet: players also get worlds from friends. */
 function isMinor(world: string): boolean {
   const openHere = modsOf(world)?.savedAt ?? 0
-  const isAbandoned = openHere === 0 && savedAt(world) < Date.now() - ABANDONED_MS
   const isFromFriend = openHere > 0 && bornAt(world) > openHere
-  return isHardlyPlayed(world) || isAbandoned || isFromFriend
+  return isHardlyPlayed(world) || isFromFriend || savedAt(world) < Date.now() - ABANDONED_MS
 }
 
 /** Whether the player may still open this world. They do that in the first weeks if they had left it long before they brought it. */

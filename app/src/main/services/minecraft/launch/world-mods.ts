@@ -26,8 +26,6 @@ export interface NotedMods extends WorldMods {
   broughtAt?: number
   /** For how long the world had been played then, in ticks. */
   ticks?: number
-  /** And when this version of the game had it first. */
-  ticksBefore?: number
 }
 
 export interface NeededMod {
@@ -61,14 +59,12 @@ export function modsOf(world: string): NotedMods | undefined {
     const mods = readWorldMods(note)
     const broughtAt = numberOf(memberOf(note, 'broughtAt'))
     const ticks = numberOf(memberOf(note, 'ticks'))
-    const ticksBefore = numberOf(memberOf(note, 'ticksBefore'))
     return (
       mods && {
         ...mods,
         savedAt: numberOf(memberOf(note, 'savedAt')) ?? 0,
         ...(broughtAt !== undefined && { broughtAt }),
         ...(ticks !== undefined && { ticks }),
-        ...(ticksBefore !== undefined && { ticksBefore }),
       }
     )
   } catch {
