@@ -469,7 +469,7 @@ describe('Play', () => {
     await assert.rejects(play(), { code: 'E_WORLDS' })
     await play({ risksWorlds: true })
     const noted = () => lastRisks(id).map(([part]) => part.split(' ')[1])
-    assert.deepEqual(noted(), ['Boats', 'Home'], 'nor does the next launcher ask on this evening')
+    assert.deepEqual(noted(), ['Boats', 'Home', '1.21.11'], 'nor does the next launcher ask on this evening')
     assert.match(String(await play()), /open “Home” now/)
     sleepFor(3)
     await assert.rejects(play(), { code: 'E_WORLDS', message: /Boats/ }, 'after lunch')

@@ -6,7 +6,7 @@ import * as accounts from '../../accounts/index.js'
 import { lastRisks } from '../../instance-recovery.js'
 import * as instances from '../../instances.js'
 
-export type RiskKind = 'folder' | 'version' | 'older' | 'mods' | 'forge' | 'loader'
+export type RiskKind = 'folder' | 'version' | 'older' | 'mods' | 'game' | 'forge' | 'loader'
 
 export interface Risk {
   /** For the player. */
@@ -34,7 +34,9 @@ const SITTING_MS = 60 * 60 * 1000
 const EVENING_MS = 8 * 60 * 60 * 1000
 const TWO_MONTHS_MS = 60 * 24 * 60 * 60 * 1000
 /** These come with the version that the player has chosen. */
-const OF_VERSIONS: readonly RiskKind[] = ['version', 'loader']
+const OF_VERSIONS: readonly RiskKind[] = ['version', 'game', 'loader']
+/** Part of a stake once the player has opened a world all the same: earlier answers were about something else. */
+export const AFTER_LOOK = 'what a look has left'
 const OF_ACCOUNT = ' @'
 const FOR_GOOD = Number.MAX_SAFE_INTEGER
 
@@ -77,7 +79,8 @@ export function refuseUnknown(
   }
   const stake = unknown.flatMap(({ stake }) => stake)
   const isOnly = (kind: RiskKind) => stake.every(part => part.startsWith(partOf(kind, '')))
-  const wasToday = (part: string) => (known.get(answerTo(part)) ?? FOR_GOOD) > Date.now()
+  const wasToday = (part: string) =>
+    (known.get(answerTo(part)) ?? (part.endsWith(AFTER_LOOK) ? 0 : FOR_GOOD)) > Date.now()
   const isLast = unknown.every(({ isMinor }) => isMinor) && !stake.some(wasToday)
   // Otherwise, the player is reminded until then, and may have had enough of that.
   const isOver = isLast && unknown.every(({ reminder }) => reminder === undefined)

@@ -27,7 +27,14 @@ import {
 } from '../../world-data.js'
 import * as fabric from '../install/fabric.js'
 import type { LaunchSpec, PreparedLaunch } from '../types.js'
-import { type KnownRisks, partOf, type Risk, type RiskKind, refuseUnknown } from './agreed-risks.js'
+import {
+  AFTER_LOOK,
+  type KnownRisks,
+  partOf,
+  type Risk,
+  type RiskKind,
+  refuseUnknown,
+} from './agreed-risks.js'
 import {
   contentOf,
   type GameMods,
@@ -287,15 +294,18 @@ async function modRisks(
     const atStake = [...new Set(lost.map(({ world }) => world))]
     const whatIsLost = `If you open ${worldNames(atStake)} now, ${LOSSES[loss]} there is lost.`
     const isDecided = lost.every(({ lack, wasMissed }) => lack === 'removed' || wasMissed)
+    const isSmall = loss !== 'mods' || isDecided || atStake.every(isMinor)
+    const names = [...new Set(lost.map(({ name }) => name))]
+    const wasOpen = lost.some(({ wasMissed }) => wasMissed)
     return {
-      isMinor: loss !== 'mods' || isDecided || atStake.every(isMinor),
+      isMinor: isSmall,
       reason: `${whatIsLost} ${reasons.join(' ')}`,
       ...(loss !== 'older' && !isDecided && atStake.some(isWanted) && { reminder: whatIsLost }),
-      stake: stakeOf(
-        loss === 'older' ? 'older' : 'mods',
-        [...new Set(lost.map(({ name }) => name))],
-        atStake,
-      ),
+      stake: [
+        ...stakeOf(loss === 'older' ? 'older' : 'mods', wasOpen ? [...names, AFTER_LOOK] : names, atStake),
+        // In another version, the mods may be able to run.
+        ...(isSmall ? [] : stakeOf('game', [inGame.gameVersion], [])),
+      ],
     }
   })
   return risks.filter(({ stake }) => stake.length > 0)
