@@ -311,11 +311,12 @@ async function modRisks(
   return risks.filter(({ stake }) => stake.length > 0)
 }
 
-/** Whether nobody plays this world here any more, or yet: players also get worlds from friends. */
+/** Whether nobody plays this world. Players copy all that they have from other launchers, and get worlds from friends. */
 function isMinor(world: string): boolean {
   const openHere = modsOf(world)?.savedAt ?? 0
+  const isAbandoned = openHere === 0 && savedAt(world) < Date.now() - ABANDONED_MS
   const isFromFriend = openHere > 0 && bornAt(world) > openHere
-  return isHardlyPlayed(world) || isFromFriend || savedAt(world) < Date.now() - ABANDONED_MS
+  return isHardlyPlayed(world) || isAbandoned || isFromFriend
 }
 
 /** Whether the player may still open this world. They do that in the first weeks if they had left it long before they brought it. */
