@@ -307,6 +307,7 @@ test('worlds that come from other launchers need the mods that come with them, a
 
   // During a game, the player copies the friend's files over their own.
   add(dir, 'trains')
+  await play(id, [])
   await play(id, ['Home'])
   assert.deepEqual(await missing(id), [])
   add(dir, 'lamps')
