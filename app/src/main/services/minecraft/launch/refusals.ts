@@ -293,6 +293,7 @@ async function modRisks(
     })
     const atStake = [...new Set(lost.map(({ world }) => world))]
     const whatIsLost = `If you open ${worldNames(atStake)} now, ${LOSSES[loss]} there is lost.`
+    const isRemoved = lost.every(({ lack }) => lack === 'removed')
     const isDecided = lost.every(({ lack, wasMissed }) => lack === 'removed' || wasMissed)
     const isSmall = loss !== 'mods' || isDecided || atStake.every(isMinor)
     const names = [...new Set(lost.map(({ name }) => name))]
@@ -300,7 +301,7 @@ async function modRisks(
     return {
       isMinor: isSmall,
       reason: `${whatIsLost} ${reasons.join(' ')}`,
-      ...(loss !== 'older' && !isDecided && atStake.some(isWanted) && { reminder: whatIsLost }),
+      ...(loss !== 'older' && !isRemoved && atStake.some(isWanted) && { reminder: whatIsLost }),
       stake: [
         ...stakeOf(loss === 'older' ? 'older' : 'mods', wasOpen ? [...names, AFTER_LOOK] : names, atStake),
         // In another version, the mods may be able to run.
