@@ -96,6 +96,23 @@ test('another click neither closes a dialog that has just appeared nor reaches t
   await page.until('#modalLayer:empty')
 })
 
+test('the second half of a double click answers no question that has just appeared under it', async () => {
+  await page.run(async () => {
+    const modal = await import('#app/renderer/js/core/modal.js')
+    void modal.confirm({ title: 'Play all the same?' })
+  })
+  const click = (clicksInARow: number) =>
+    page.run(detail => {
+      const button = document.querySelector('.modal .btn--danger')
+      button?.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true, detail }))
+    }, clicksInARow)
+  await page.drawn()
+  await click(2)
+  assert.equal(await openDialogs(), 1)
+  await click(1)
+  assert.equal(await openDialogs(), 0)
+})
+
 test('Tab stays inside the dialog, and closing it returns the focus', async () => {
   await page.run(async () => {
     const modal = await import('#app/renderer/js/core/modal.js')

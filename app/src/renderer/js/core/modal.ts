@@ -86,7 +86,8 @@ const BY_PLAYER: readonly CloseReason[] = ['cancel', 'close', 'backdrop', 'escap
 const LEAVE_TIME = 180 // ms
 /**
  * A click beside a dialog that has just appeared wasn't meant for it, in ms. It may be the second half of a double
- * click, or a player who thought that the first click hadn't worked.
+ * click, or a player who thought that the first click hadn't worked. In the dialog, the second half could agree to what
+ * nobody has read.
  */
 const REACTION_TIME = 500
 const SHAKE_TIME = 460 // ms
@@ -125,10 +126,11 @@ export function open<T = true>(options: ModalOptions<T> = {}): Promise<T | true 
     let shownAt = Infinity
     /** `onConfirm` hasn't finished yet. */
     let isWorking = false
+    const isSeen = ({ timeStamp }: Event) => timeStamp - shownAt > REACTION_TIME
     const scrim = el('div', {
       class: 'scrim',
-      onClick: ({ timeStamp }) => {
-        if (dismissible && timeStamp - shownAt > REACTION_TIME) dialog.close('backdrop')
+      onClick: event => {
+        if (dismissible && isSeen(event)) dialog.close('backdrop')
       },
     })
     const body = el('div', { class: 'modal__body' }, [
@@ -161,6 +163,16 @@ export function open<T = true>(options: ModalOptions<T> = {}): Promise<T | true 
         ]),
         body,
       ],
+    )
+
+    card.addEventListener(
+      'click',
+      event => {
+        if (event.detail < 2 || isSeen(event)) return
+        event.preventDefault()
+        event.stopPropagation()
+      },
+      { capture: true },
     )
 
     const opener = document.activeElement
