@@ -169,14 +169,16 @@ export async function openModBrowser(context: PageContext, options: BrowserOptio
   }
 
   function rowOf(hit: CatalogueHit): Row {
+    // An older release of it may be there.
+    const label = hit.installed ? 'Update' : 'Install'
     const install = button({
-      label: 'Install',
-      icon: 'download',
+      label,
+      icon: hit.installed ? 'refresh' : 'download',
       size: 'sm',
       busy: true,
       onClick: () => installHit(hit),
     })
-    install.setAttribute('aria-label', `Install ${hit.title}`)
+    install.setAttribute('aria-label', `${label} ${hit.title}`)
     const facts = [
       `${formatNumber(hit.downloads)} downloads`,
       hit.updated > 0 && `updated ${formatRelative(hit.updated)}`,
@@ -197,14 +199,14 @@ export async function openModBrowser(context: PageContext, options: BrowserOptio
       install,
     ])
     const row = { node, install, hit }
-    if (hit.installed || installed.has(hit.id)) showInstalled(row)
+    if (installed.has(hit.id)) showInstalled(row)
     // Shows that the mod is still being installed, and for how long.
     else if (downloads.has(keyOf(hit))) install.click()
     return row
   }
 
   async function installHit(hit: CatalogueHit): Promise<void> {
-    if (hit.installed || installed.has(hit.id)) return
+    if (installed.has(hit.id)) return
     const running = downloads.get(keyOf(hit)) ?? { title: hit.title, done: installNow(hit) }
     downloads.set(keyOf(hit), running)
     for (const id of await running.done) installed.add(id)
@@ -294,7 +296,7 @@ function nextTime(instanceId: string | undefined): string {
 }
 
 function tellInstalled(
-  { title }: CatalogueHit,
+  { title, installed: isUpdate }: CatalogueHit,
   { installed, flagged, failed, duplicates, switchedOn, others: { switchedOff } }: ModrinthInstallResult,
   when: string,
 ) {
@@ -310,7 +312,8 @@ function tellInstalled(
     toast.warn('Something is missing', `${name} also needs ${list}. ${esc(missing.reason)}`)
   } else if (switchedOn.length > 0) {
     tell(`${name} loads ${when}. Also switched on for it: ${esc(switchedOn.join(', '))}.`)
-  } else if (installed.length === 0 && duplicates.length > 0) toast.info('Already installed', name)
+  } else if (installed.length === 0 && duplicates.length > 0)
+    toast.info(isUpdate ? 'Already up to date' : 'Already installed', name)
   else if (extra > 0) tell(`${name}, with ${formatCount(extra, 'mod')} that it needs.`)
   else tell(`${name} loads ${when}.`)
 }
