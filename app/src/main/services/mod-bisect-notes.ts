@@ -23,10 +23,9 @@ export const ANSWERED = 'Got it. Close the game to continue.'
 export const UNANSWERED = 'How did it go? Answer below, or play this round again.'
 
 export function roundNote(run: BisectRun): string {
-  const { phase, suspect } = run
-  if (phase === 'bare') {
-    return 'All mods are off. Start the game and do what made it crash before, to see whether it still does.'
-  }
+  const { phase, suspect, risksWorlds = true } = run
+  const attempt = `Start the game and do what made it crash before${risksWorlds ? ', but only in a new world or a copy' : ''}.`
+  if (phase === 'bare') return `All mods are off. ${attempt} Does it still crash?`
   if (phase === 'confirm') {
     const [last = ''] = suspect
     if (isWithoutSuspect(run)) {
@@ -34,7 +33,7 @@ export function roundNote(run: BisectRun): string {
     }
     return `Only ${labelOf(run, last)} is left. Start the game once more to be sure.`
   }
-  return 'Start the game and do what made it crash before.'
+  return attempt
 }
 
 export function culpritNote(run: BisectRun, culprit: string): string {

@@ -80,3 +80,30 @@ test('the player is warned of worlds whose mods come during the game', async () 
     ['Boats', ['“Castle”', '“Harbour”', '“Home”']],
   ])
 })
+
+test('while the player looks for a broken mod, nobody warns of the copies of worlds that they make for that', async () => {
+  const { id, dir } = emptyInstance()
+  const bring = (name: string, mod: string) => {
+    const world = join(instances.gamePath(id), 'saves', name)
+    mkdirSync(world, { recursive: true })
+    writeFileSync(join(world, 'level.dat'), '')
+    const mods = [{ id: mod, name: mod, version: '', file: `${mod}.jar` }]
+    noteMods(world, { gameVersion: '', mods, savedAt: savedAt(world) })
+  }
+  writeFileSync(
+    join(dir, 'boats.jar.disabled'),
+    jar({ 'fabric.mod.json': '{"schemaVersion":1,"id":"boats"}' }),
+  )
+  const told: ModEvent[] = []
+  const stopListening = mods.on(event => event.type === 'needed' && told.push(event))
+  const ended = until(() => told.length > 0)
+  await watchArrivals({ instanceId: id, startedAt: Date.now(), isRound: true, ended })
+  await sleep(20)
+  bring('Copy', 'boats')
+  // The launcher looks every two seconds.
+  await sleep(2500)
+  bring('From a friend', 'trains')
+  await ended
+  stopListening()
+  assert.deepEqual(told, [{ type: 'needed', instanceId: id, world: '“From a friend”', missing: 'trains' }])
+})

@@ -369,7 +369,10 @@ describe('Play', () => {
     ]
     const before = noted()
     await modBisect.start(id)
-    await play({ searchRound: true }, 'Home')
+    const round = { searchRound: true }
+    await assert.rejects(play(round), { code: 'E_WORLDS', message: /“Home” in this round/ })
+    await play({ ...round, risksWorlds: true }, 'Home')
+    await play(round)
     modBisect.cancel()
     assert.deepEqual(noted(), before, 'a round of a search is no game with all mods')
     await play()
@@ -403,12 +406,15 @@ describe('Play', () => {
       now += 24 * 3_600_000
       await assert.rejects(play(), {
         code: 'E_WORLDS',
-        message: /asked (about this again|again for two months)/,
+        message: /asked again for two months/,
       })
       await play({ risksWorlds: true })
       now += 24 * 3_600_000
       await play()
     }
+    await confirmTomorrow()
+    // The world was never opened without it, and nobody remembers the mod.
+    now += 60 * 24 * 3_600_000
     await confirmTomorrow()
     const brought = join(game, 'saves', 'Brought')
     mkdirSync(brought)

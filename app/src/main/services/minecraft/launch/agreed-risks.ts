@@ -6,7 +6,7 @@ import * as accounts from '../../accounts/index.js'
 import { lastRisks } from '../../instance-recovery.js'
 import * as instances from '../../instances.js'
 
-export type RiskKind = 'folder' | 'version' | 'older' | 'mods' | 'game' | 'forge' | 'loader'
+export type RiskKind = 'folder' | 'version' | 'older' | 'mods' | 'game' | 'forge' | 'loader' | 'search'
 
 export interface Risk {
   /** For the player. */
@@ -31,7 +31,7 @@ export interface KnownRisks {
 
 /** Whoever only wants to play on a server may open their worlds after a break. */
 const SITTING_MS = 60 * 60 * 1000
-const EVENING_MS = 8 * 60 * 60 * 1000
+export const EVENING_MS = 8 * 60 * 60 * 1000
 const TWO_MONTHS_MS = 60 * 24 * 60 * 60 * 1000
 /** These come with the version that the player has chosen. */
 const OF_VERSIONS: readonly RiskKind[] = ['version', 'game', 'loader']

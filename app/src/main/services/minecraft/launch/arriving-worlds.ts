@@ -62,7 +62,9 @@ export async function watchArrivals(game: WatchedGame): Promise<void> {
     }
     const isNoted = modsOf(world) !== undefined
     const isOwn = !isNoted && wasOpenSince(startedAt, world)
-    const missing = isOwn || !existsSync(join(world, 'level.dat')) ? [] : await missingIn(world, inGame)
+    const lacks = isOwn || !existsSync(join(world, 'level.dat')) ? [] : await missingIn(world, inGame)
+    // Whoever looks for a broken mod is told to use copies of their worlds.
+    const missing = game.isRound ? lacks.filter(({ lack }) => lack !== 'off') : lacks
     if (missing.length > 0) {
       log.info(`A world has arrived without mods that it needs: ${missing.length}`)
       const names = someOf([...new Set(missing.map(mod => mod.name))])

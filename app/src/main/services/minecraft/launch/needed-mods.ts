@@ -25,6 +25,7 @@ import {
   writtenAt,
 } from '../../world-data.js'
 import * as fabric from '../install/fabric.js'
+import { EVENING_MS } from './agreed-risks.js'
 import type { GameWorlds, NotedGame } from './launch-notes.js'
 import {
   modsOf,
@@ -91,7 +92,6 @@ const UNTIL_FIRST_MS = 30 * 24 * 60 * 60 * 1000
 const OPENED_TICKS = 10 * 20
 /** Half an hour. */
 const LOOK_TICKS = 30 * 60 * 20
-const EVENING_MS = 8 * 60 * 60 * 1000
 /** In place of its mods. */
 const FORGE = 'Forge'
 /** In a list, this stands for the version of the game. */
@@ -168,6 +168,11 @@ function broughtWith(game: GameMods, isNew: boolean): NotedMods {
   const ids = game.loaded.map(({ modId }) => modId)
   const off = isNew ? game.off.filter(({ modId }) => !ids.includes(modId)) : []
   return { ...contentOf({ ...game, loaded: [...game.loaded, ...off] }), savedAt: 0, broughtAt: Date.now() }
+}
+
+/** Whether a world may have something of mods. Without a list, those that are here now may have been in it. */
+export function mayHaveMods(world: string, present: WorldMods): boolean {
+  return (modsOf(world) ?? present).mods.some(({ id }) => id !== GAME)
 }
 
 /** The worlds that need one of these mods, and those that may need any, because they have just come. */

@@ -39,6 +39,7 @@ import {
   contentOf,
   type GameMods,
   type Lack,
+  mayHaveMods,
   missingIn,
   modsInGame,
   stillNeedsNewer,
@@ -162,8 +163,8 @@ export async function refuseRisks(
     lostMods.length === 0 && folderRisk(instanceId),
     newer.length > 0 ? versionRisk(game, newer) : upgradeRisk(instanceId),
     ...lostMods,
-    // A search for a broken mod has already said that its games are for new worlds.
-    !request.searchRound && forgeRisk(instanceId),
+    // A search for a broken mod says that its games are for new worlds.
+    request.searchRound ? await searchRisk(instanceId, inGame) : forgeRisk(instanceId),
     withoutLoader !== null && loaderRisk(instanceId, inGame, withoutLoader, newer),
   ]
   return refuseUnknown(
@@ -262,17 +263,11 @@ async function modRisks(
   inGame: GameMods,
   { searchRound }: LaunchRequest,
 ): Promise<Risk[]> {
-  // A search for a broken mod has already said that its games are for new worlds, and which mods it has switched off.
+  // There's another question about a round of a search for a broken mod, and the search itself names the mods that are off.
   const isKnown = (lack: Lack) =>
     searchRound ? lack !== 'gone' : lack === 'off' && modBisect.searchAround(instanceId) !== null
-  // The game itself warns before it opens much newer worlds. Nobody plays them in such an old version, unless they have only had
-  // a look at them in the newer one.
-  const isBack = (world: string) => modsOf(world)?.mods.some(({ missedSince }) => missedSince !== undefined)
-  const openable = worldsIn(instances.gamePath(instanceId)).filter(
-    world => !wasPlayedAfter(inGame.gameVersion, world) || isBack(world),
-  )
   const worlds = await Promise.all(
-    openable.map(async world => {
+    openableWorlds(instanceId, inGame).map(async world => {
       const missing = await missingIn(world, inGame)
       // Nobody knows whether it was ever open with the mods that lay beside it.
       const isBrought = !modsOf(world)?.savedAt
@@ -293,7 +288,6 @@ async function modRisks(
     })
     const atStake = [...new Set(lost.map(({ world }) => world))]
     const whatIsLost = `If you open ${worldNames(atStake)} now, ${LOSSES[loss]} there is lost.`
-    const isRemoved = lost.every(({ lack }) => lack === 'removed')
     const isDecided = lost.every(({ lack, wasMissed }) => lack === 'removed' || wasMissed)
     const isSmall = loss !== 'mods' || isDecided || atStake.every(isMinor)
     const names = [...new Set(lost.map(({ name }) => name))]
@@ -301,7 +295,7 @@ async function modRisks(
     return {
       isMinor: isSmall,
       reason: `${whatIsLost} ${reasons.join(' ')}`,
-      ...(loss !== 'older' && !isRemoved && atStake.some(isWanted) && { reminder: whatIsLost }),
+      ...(loss !== 'older' && atStake.some(isWanted) && { reminder: whatIsLost }),
       stake: [
         ...stakeOf(loss === 'older' ? 'older' : 'mods', wasOpen ? [...names, AFTER_LOOK] : names, atStake),
         // In another version, the mods may be able to run.
@@ -310,6 +304,35 @@ async function modRisks(
     }
   })
   return risks.filter(({ stake }) => stake.length > 0)
+}
+
+/**
+ * The game itself warns before it opens much newer worlds. Nobody plays them in such an old version, unless they have only had
+ * a look at them in the newer one.
+ */
+function openableWorlds(instanceId: string, { gameVersion }: GameMods): string[] {
+  const isBack = (world: string) => modsOf(world)?.mods.some(({ missedSince }) => missedSince !== undefined)
+  return worldsIn(instances.gamePath(instanceId)).filter(
+    world => !wasPlayedAfter(gameVersion, world) || isBack(world),
+  )
+}
+
+/** Whoever looks for a broken mod thinks first of the world in which the game has crashed. */
+async function searchRisk(instanceId: string, inGame: GameMods): Promise<Risk | false> {
+  const search = modBisect.searchAround(instanceId)
+  if (!search) return false
+  const worlds: string[] = []
+  for (const world of openableWorlds(instanceId, inGame)) {
+    if ((await missingIn(world, inGame)).some(({ lack }) => lack === 'off')) worlds.push(world)
+  }
+  if (worlds.length === 0) return false
+  const whatIsLost = `If you open ${worldNames(worlds)} in this round, everything there from mods that are off now is lost.`
+  return {
+    reason: whatIsLost,
+    stake: stakeOf('search', [String(search.startedAt)], worlds),
+    isMinor: worlds.every(isMinor),
+    ...(worlds.some(isWanted) && { reminder: whatIsLost }),
+  }
 }
 
 /** Whether nobody plays this world. Players copy all that they have from other launchers, and get worlds from friends. */
@@ -358,7 +381,7 @@ function loaderRisk(
   const present = contentOf(inGame)
   const worlds = worldsIn(instances.gamePath(instanceId))
     .filter(world => !newer.includes(world))
-    .filter(world => (modsOf(world) ?? present).mods.length > 0)
+    .filter(world => mayHaveMods(world, present))
   if (!fabric.hasOwnMods(instanceId) || worlds.length === 0) return false
   return {
     reason: `${reason} The game runs without your mods. If you open ${worldNames(worlds)}, everything that these have added there is lost.`,
