@@ -356,6 +356,7 @@ export const REPLIES: Replies = {
   'instances:files': {
     folder: '/games/kotipelto',
     worlds: 3,
+    worldNames: ['“Lighthouse”', '“Old town”', '“Test”'],
     backups: 2,
     elsewhere: null,
     unread: null,

@@ -441,12 +441,14 @@ describe('the instances', () => {
     writeFileSync(join(gameDir, 'resourcepacks', 'Stone.zip'), '')
     // Players put worlds aside while they look for a fault.
     makeWorld(join(gameDir, 'saves_old'), 'Aside')
+    const { worldNames, ...files } = instances.filesOf(id)
+    assert.deepEqual(worldNames.toSorted(), ['“Aside”', '“One”', '“Two”'])
     const inside = { folder: paths.instance(id), worlds: 3, backups: 3, unread: null, returns: true }
-    assert.deepEqual(instances.filesOf(id), { ...inside, elsewhere: null })
+    assert.deepEqual(files, { ...inside, elsewhere: null })
 
     makeWorld(elsewhere, 'Three')
     instances.update(id, { gameDirOverride: elsewhere })
-    assert.deepEqual(instances.filesOf(id), { ...inside, elsewhere: { folder: elsewhere, worlds: 1 } })
+    assert.deepEqual(instances.filesOf(id).elsewhere, { folder: elsewhere, worlds: 1 })
     renameSync(elsewhere, `${elsewhere} away`)
     assert.equal(instances.filesOf(id).unread, elsewhere, 'its drive may come back')
     renameSync(`${elsewhere} away`, elsewhere)

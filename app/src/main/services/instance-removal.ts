@@ -10,6 +10,7 @@ import { codeOf, messageOf } from '../util/errors.js'
 import { diskTrouble, listFolder, replace } from '../util/files.js'
 import { logger } from '../util/logger.js'
 import { paths } from './paths.js'
+import { nameOfWorld, savedAt } from './world-data.js'
 
 interface Look {
   folder: string
@@ -50,7 +51,7 @@ export function filesOf(id: string, current: string): Omit<InstanceFiles, 'retur
   const inside = foldersBelow(home)
   // If the instance's folder is a link, only that is deleted.
   const deleted = paths.contains(home, home) ? inside : []
-  const worlds = deleted.filter(({ names }) => hasLevel(names))
+  const worlds = deleted.filter(({ names }) => hasLevel(names)).map(({ folder }) => folder)
   const backups = deleted
     .filter(
       ({ folder }) =>
@@ -61,6 +62,7 @@ export function filesOf(id: string, current: string): Omit<InstanceFiles, 'retur
   return {
     folder: existsSync(home) ? home : null,
     worlds: worlds.length,
+    worldNames: worlds.toSorted((one, other) => savedAt(other) - savedAt(one)).map(nameOfWorld),
     backups: backups.length,
     elsewhere: isElsewhere ? { folder: stays, worlds: worldsIn(current).length } : null,
     unread: all.find(({ isUnread }) => isUnread)?.folder ?? null,

@@ -70,6 +70,8 @@ export interface InstanceFiles {
   folder: string | null
   /** How many worlds are in that folder. */
   worlds: number
+  /** With quotation marks, those first that were played last. */
+  worldNames: string[]
   /** How many packed copies of worlds are there. */
   backups: number
   /** The game folder, if it is somewhere else. It is never deleted. */

@@ -1,6 +1,6 @@
 import type { InstanceFiles, InstanceView } from '../../../../shared/records/instances.js'
 import { el, panel, settingRow, toggle } from '../../components/widgets/index.js'
-import { esc, formatCount } from '../../core/dom.js'
+import { esc, formatCount, formatSome } from '../../core/dom.js'
 import * as modal from '../../core/modal.js'
 import * as toast from '../../core/toast.js'
 import { NO_WAY_BACK, namesOf, sharersOf } from '../instances.js'
@@ -73,15 +73,19 @@ export async function instanceDelete(instance?: InstanceView | null): Promise<vo
 
 /** What happens to the files. */
 function outcomeOf(instance: InstanceView, files: InstanceFiles, deleteFiles: boolean): string {
-  const { folder, worlds, backups, elsewhere, unread, returns } = files
-  const found = [worlds > 0 && formatCount(worlds, 'world'), backups > 0 && formatCount(backups, 'backup')]
+  const { folder, worlds, worldNames, backups, elsewhere, unread, returns } = files
+  const found = [
+    worlds > 0 && `${formatCount(worlds, 'world')} (${formatSome(worldNames)})`,
+    backups > 0 && formatCount(backups, 'backup'),
+  ]
     .filter(Boolean)
     .join(' and ')
   const sentences: string[] = []
   if (folder && deleteFiles) {
     // Players also keep things there that nobody can recognise.
     sentences.push(`This folder is deleted with everything in it${found && `, including ${found}`}.`)
-    if (!found && unread === null) sentences.push('No worlds were found there.')
+    if (!found && unread === null)
+      sentences.push('No worlds were found there, but there may be screenshots or maps of servers.')
     sentences.push('You can’t get it back.')
   } else if (folder) {
     sentences.push(`This folder stays, with ${found || 'everything'} in it.`)
