@@ -165,15 +165,14 @@ export function open<T = true>(options: ModalOptions<T> = {}): Promise<T | true 
       ],
     )
 
-    card.addEventListener(
-      'click',
-      event => {
-        if (event.detail < 2 || isSeen(event)) return
-        event.preventDefault()
-        event.stopPropagation()
-      },
-      { capture: true },
-    )
+    const ignoreSecondHalf = (event: MouseEvent) => {
+      if (event.detail < 2 || isSeen(event)) return
+      event.preventDefault()
+      event.stopPropagation()
+    }
+    card.addEventListener('click', ignoreSecondHalf, { capture: true })
+    // It would also move the focus, and Enter would then press another button.
+    for (const part of [card, scrim]) part.addEventListener('mousedown', ignoreSecondHalf, { capture: true })
 
     const opener = document.activeElement
     const dialog: OpenDialog & ModalHandle<T> = {

@@ -67,11 +67,11 @@ export function refuseUnknown(
   }
   const unknown = risks.filter(({ stake, isMinor }) => !stake.every(part => isKnown(part, isMinor)))
   if (unknown.length === 0) {
+    const isNextDay = lastGame < Date.now() - EVENING_MS
     const isOpen = (part: string) => known.get(answerTo(part)) !== FOR_GOOD
-    const isBreakOver = lastGame < Date.now() - SITTING_MS
     const recalled = risksWorlds
       ? []
-      : risks.filter(({ isMinor, stake }) => (isBreakOver || !isMinor) && stake.some(isOpen))
+      : risks.filter(({ isMinor, stake }) => (isNextDay || !isMinor) && stake.some(isOpen))
     return {
       stake: risks.flatMap(({ stake }) => stake),
       reminder: recalled.flatMap(({ reminder = [] }) => reminder).join(' '),

@@ -291,7 +291,8 @@ async function modRisks(
     const isDecided = lost.every(({ lack, wasMissed }) => lack === 'removed' || wasMissed)
     const isSmall = loss !== 'mods' || isDecided || atStake.every(isMinor)
     const names = [...new Set(lost.map(({ name }) => name))]
-    const wasOpen = lost.some(({ wasMissed }) => wasMissed)
+    // Whoever has removed them themselves isn't surprised, and is asked on the next day.
+    const wasOpen = lost.some(({ wasMissed, lack }) => wasMissed && lack !== 'removed')
     return {
       isMinor: isSmall,
       reason: `${whatIsLost} ${reasons.join(' ')}`,
@@ -321,12 +322,14 @@ function openableWorlds(instanceId: string, { gameVersion }: GameMods): string[]
 async function searchRisk(instanceId: string, inGame: GameMods): Promise<Risk | false> {
   const search = modBisect.searchAround(instanceId)
   if (!search) return false
+  // Players make others for the rounds, as they're told.
+  const own = openableWorlds(instanceId, inGame).filter(world => bornAt(world) < search.startedAt)
   const worlds: string[] = []
-  for (const world of openableWorlds(instanceId, inGame)) {
+  for (const world of own) {
     if ((await missingIn(world, inGame)).some(({ lack }) => lack === 'off')) worlds.push(world)
   }
   if (worlds.length === 0) return false
-  const whatIsLost = `If you open ${worldNames(worlds)} in this round, everything there from mods that are off now is lost.`
+  const whatIsLost = `If you open ${worldNames(worlds)} now, everything there from mods that are off is lost.`
   return {
     reason: whatIsLost,
     stake: stakeOf('search', [String(search.startedAt)], worlds),
