@@ -100,7 +100,8 @@ test('another server is found in the directory and added', async () => {
   await launcher.click(connect)
   await reads('.toast', 'closed right away')
   await launcher.waitFor(`!${text}.includes('Played')`)
-  await launcher.click('.toast[data-id^="crash"] .toast__close')
+  // It moves under a pointer as soon as an older message goes.
+  await launcher.evaluate(`document.querySelector('.toast[data-id^="crash"] .toast__close').click()`)
 })
 
 test('a typed address is pinged, saved, changed and removed', async () => {
