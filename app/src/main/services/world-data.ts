@@ -72,6 +72,12 @@ export function nameOfWorld(world: string): string {
   return name && name !== folder ? `“${name}” (folder “${folder}”)` : `“${folder}”`
 }
 
+/** Whether one seems to be a copy of the other: players change the name of its folder. */
+export function haveSameName(one: string, other: string): boolean {
+  const { name } = dataOf(one)
+  return name !== '' && name === dataOf(other).name
+}
+
 /** Another world can have the name of one that is gone, but not its age. */
 export function markOf(world: string): string {
   return `${basename(world)} ${bornAt(world)}`

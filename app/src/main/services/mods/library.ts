@@ -151,7 +151,8 @@ function recall(
     (known.icon && !(hasIcon ?? keptIcons())(known.icon))
   )
     return undefined
-  const record = { ...known, ...placeOf(file, instanceId, status, known.blocking), file }
+  const addsContent = known.addsContent || index.wasSeenInWorlds(known.modId)
+  const record = { ...known, ...placeOf(file, instanceId, status, known.blocking), file, addsContent }
   if (known.fileName !== fileName) index.remember(instanceId, status, record)
   return record
 }
@@ -184,7 +185,9 @@ export async function describe(file: string, instanceId: string): Promise<ModRec
   const record = recordOf(file, instanceId, status, metadata, error)
   // Large mods often have nothing but a jar for each of their parts.
   record.addsContent =
-    reading.addsContent || (await someInside(file, metadata?.entryNames ?? [], addsContent))
+    reading.addsContent ||
+    index.wasSeenInWorlds(metadata?.id) ||
+    (await someInside(file, metadata?.entryNames ?? [], addsContent))
   const { flagged } = record
   if (flagged && record.blocking && record.enabled) {
     const name = quarantineJar(file, flagged)

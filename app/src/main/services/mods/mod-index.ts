@@ -6,6 +6,7 @@ import type { ModRecord } from '../../../shared/records/mods.js'
 import { codeOf, messageOf } from '../../util/errors.js'
 import { writeWhole, writeWholeSync } from '../../util/files.js'
 import { shortId } from '../../util/hash.js'
+import { listOf } from '../../util/json.js'
 import { logger } from '../../util/logger.js'
 import { isPlainObject } from '../../util/objects.js'
 import * as instances from '../instances.js'
@@ -32,6 +33,11 @@ const JUDGEMENT = 7
 const WRITE_DELAY_MS = 800
 
 const log = logger.scope('mods')
+/**
+ * The ids of mods whose blocks were seen in worlds, though their jars don't tell of any: some make them only while the game
+ * starts.
+ */
+let seenInWorlds = new Set<string>()
 /** Entries by instance, then by file name. */
 let entries = new Map<string, Map<string, Entry>>()
 let timer: NodeJS.Timeout | undefined
@@ -41,10 +47,12 @@ export function load(): void {
   clearTimeout(timer)
   timer = undefined
   entries = new Map()
+  seenInWorlds = new Set()
   const file = new StoreFile(paths.files.modIndex)
   try {
     const document = file.read()
     if (!isPlainObject(document)) throw new Error('It isn’t a JSON object.')
+    seenInWorlds = new Set(listOf(document.seenInWorlds, String))
     if (document.version !== VERSION || document.tables !== tablesId()) return
     const known = new Set(instances.list().map(({ id }) => id))
     for (const [key, entry] of Object.entries(isPlainObject(document.entries) ? document.entries : {})) {
@@ -72,6 +80,16 @@ export function find(
     if (entry?.size === size && entry.mtimeMs === Math.floor(mtimeMs)) return entry.record
   }
   return undefined
+}
+
+export function noteSeenInWorlds(modId: string): void {
+  if (seenInWorlds.has(modId)) return
+  seenInWorlds.add(modId)
+  writeSoon()
+}
+
+export function wasSeenInWorlds(modId: string | null | undefined): boolean {
+  return seenInWorlds.has(modId ?? '')
 }
 
 export function remember(instanceId: string, { size, mtimeMs }: Stamp, record: ModRecord): void {
@@ -126,7 +144,12 @@ function serialise(): string {
   const all = [...entries].flatMap(([instanceId, known]) =>
     [...known].map(([name, entry]): [string, Entry] => [`${instanceId}/${name}`, entry]),
   )
-  return JSON.stringify({ version: VERSION, tables: tablesId(), entries: Object.fromEntries(all) })
+  return JSON.stringify({
+    version: VERSION,
+    tables: tablesId(),
+    seenInWorlds: [...seenInWorlds],
+    entries: Object.fromEntries(all),
+  })
 }
 
 /** Changes with the tables, because the stored results depend on them. */

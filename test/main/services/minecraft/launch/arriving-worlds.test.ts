@@ -86,7 +86,8 @@ test('while the player looks for a broken mod, nobody warns of the copies of wor
   const bring = (name: string, mod: string) => {
     const world = join(instances.gamePath(id), 'saves', name)
     mkdirSync(world, { recursive: true })
-    writeFileSync(join(world, 'level.dat'), '')
+    const data = nbt.compound([['LevelName', nbt.string(name.replace(' copy', ''))]])
+    writeFileSync(join(world, 'level.dat'), gzipSync(nbt.write({ root: nbt.compound([['Data', data]]) })))
     const mods = [{ id: mod, name: mod, version: '', file: `${mod}.jar` }]
     noteMods(world, { gameVersion: '', mods, savedAt: savedAt(world) })
   }
@@ -94,12 +95,13 @@ test('while the player looks for a broken mod, nobody warns of the copies of wor
     join(dir, 'boats.jar.disabled'),
     jar({ 'fabric.mod.json': '{"schemaVersion":1,"id":"boats"}' }),
   )
+  bring('Home', 'boats')
   const told: ModEvent[] = []
   const stopListening = mods.on(event => event.type === 'needed' && told.push(event))
   const ended = until(() => told.length > 0)
   await watchArrivals({ instanceId: id, startedAt: Date.now(), isRound: true, ended })
   await sleep(20)
-  bring('Copy', 'boats')
+  bring('Home copy', 'boats')
   // The launcher looks every two seconds.
   await sleep(2500)
   bring('From a friend', 'trains')

@@ -370,7 +370,7 @@ describe('Play', () => {
     const before = noted()
     await modBisect.start(id)
     const round = { searchRound: true }
-    await assert.rejects(play(round), { code: 'E_WORLDS', message: /“Home” now, .* mods that are off/ })
+    await assert.rejects(play(round), { code: 'E_WORLDS', message: /“Home”.* now, .* mods that are off/ })
     await play({ ...round, risksWorlds: true }, 'Home')
     await play(round)
     modBisect.cancel()

@@ -12,7 +12,7 @@ import {
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { gzipSync } from 'node:zlib'
+import { deflateSync, gzipSync } from 'node:zlib'
 import * as accounts from '#app/main/services/accounts/index.js'
 import { worldsIn } from '#app/main/services/instance-removal.js'
 import * as instances from '#app/main/services/instances.js'
@@ -23,6 +23,8 @@ import {
   modsInGame,
   noteBroughtWorlds,
   noteOpenWorlds,
+  noteSeenMods,
+  otherMods,
   stillNeedsNewer,
 } from '#app/main/services/minecraft/launch/needed-mods.js'
 import { refuseMissingMods } from '#app/main/services/minecraft/launch/refusals.js'
@@ -269,7 +271,7 @@ test('the mods of a world are known wherever the player brings it', async () => 
   assert.equal((await missing(next.id)).join().length, 60 + ': gone'.length)
 })
 
-test('a search for a broken mod and a wrong clock change nothing about what worlds need', async () => {
+test('neither a search for a broken mod nor a wrong clock takes anything from what worlds need', async () => {
   const { id, dir } = emptyInstance()
   add(dir, 'boats')
   await play(id, ['Home'])
@@ -284,8 +286,11 @@ test('a search for a broken mod and a wrong clock change nothing about what worl
   await play(id, ['Home', 'Round 1'], () => {}, true)
   rmSync(join(dir, 'trains-1.jar'))
   assert.deepEqual(await missing(id), ['boats: gone', 'trains: gone'])
-  rmSync(pathOf(id, 'Round 1'), { recursive: true })
-  assert.deepEqual(await missing(id), ['boats: gone'])
+  add(dir, 'carts')
+  await play(id, ['Round 1'], () => {}, true)
+  rmSync(join(dir, 'carts-1.jar'))
+  rmSync(pathOf(id, 'Home'), { recursive: true })
+  assert.deepEqual(await missing(id), ['trains: gone', 'carts: gone'], 'the player has built on there')
 })
 
 test('worlds that come from other launchers need the mods that come with them, and those of the launcher that had them last', async () => {
@@ -451,4 +456,35 @@ test('who has agreed to play without a mod isn’t asked about worlds that were 
   await refuseMissingMods(own.id, {})
   cpSync(pathOf(friend.id, friend.id), pathOf(own.id, 'Harbour'), { recursive: true })
   await assert.rejects(refuseMissingMods(own.id, {}), { code: 'E_WORLDS', message: /“Harbour”/ })
+})
+
+/** A region with one chunk that was saved now, and in which this block is. */
+function region(block: string): Buffer {
+  const palette = nbt.list(nbt.TAG.COMPOUND, [nbt.compound([['Name', nbt.string(block)]])])
+  const chunk = deflateSync(nbt.write({ root: nbt.compound([['palette', palette]]) }))
+  const file = Buffer.alloc(3 * 4096)
+  file.writeUInt32BE((2 << 8) | 1, 40)
+  file.writeUInt32BE(Math.floor(Date.now() / 1000), 4096 + 40)
+  file.writeUInt32BE(chunk.length + 1, 2 * 4096)
+  file[2 * 4096 + 4] = 2
+  chunk.copy(file, 2 * 4096 + 5)
+  return file
+}
+
+test('a world needs a mod whose blocks are there, even if nothing in its jar tells of them', async () => {
+  const { id, dir } = emptyInstance()
+  for (const name of ['fences', 'minimap']) writeFileSync(join(dir, `${name}.jar`), fabricMod(name))
+  const folder = instances.gamePath(id)
+  const startedAt = Date.now()
+  await play(id, ['Home'])
+  mkdirSync(join(pathOf(id, 'Home'), 'dimensions', 'minecraft', 'overworld', 'region'), { recursive: true })
+  const regions = join(pathOf(id, 'Home'), 'dimensions', 'minecraft', 'overworld', 'region')
+  writeFileSync(join(regions, 'r.0.0.mca'), region('fences:minecraft/oak_fence'))
+  writeFileSync(join(regions, 'r.0.1.mca'), 'damaged')
+  await noteSeenMods({ folder, startedAt, otherMods: otherMods(await modsInGame(id)) })
+  // As an update of it.
+  writeFileSync(join(dir, 'fences.jar'), fabricMod('fences', { version: '1' }, { news: 'Thinner fences' }))
+  await play(id, ['Home'])
+  for (const name of ['fences', 'minimap']) rmSync(join(dir, `${name}.jar`))
+  assert.deepEqual(await missing(id), ['fences: gone'])
 })

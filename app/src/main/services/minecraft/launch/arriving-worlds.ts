@@ -11,7 +11,7 @@ import { logger } from '../../../util/logger.js'
 import { worldsIn } from '../../instance-removal.js'
 import * as instances from '../../instances.js'
 import * as mods from '../../mods/index.js'
-import { isForged, isNewerThan, markOf, nameOfWorld, wasOpenSince } from '../../world-data.js'
+import { haveSameName, isForged, isNewerThan, markOf, nameOfWorld, wasOpenSince } from '../../world-data.js'
 import * as fabric from '../install/fabric.js'
 import type { GameWorlds, NotedGame } from './launch-notes.js'
 import {
@@ -64,7 +64,9 @@ export async function watchArrivals(game: WatchedGame): Promise<void> {
     const isOwn = !isNoted && wasOpenSince(startedAt, world)
     const lacks = isOwn || !existsSync(join(world, 'level.dat')) ? [] : await missingIn(world, inGame)
     // Whoever looks for a broken mod is told to use copies of their worlds.
-    const missing = game.isRound ? lacks.filter(({ lack }) => lack !== 'off') : lacks
+    const isForRound =
+      game.isRound && worldsIn(folder).some(other => other !== world && haveSameName(other, world))
+    const missing = isForRound ? lacks.filter(({ lack }) => lack !== 'off') : lacks
     if (missing.length > 0) {
       log.info(`A world has arrived without mods that it needs: ${missing.length}`)
       const names = someOf([...new Set(missing.map(mod => mod.name))])

@@ -34,7 +34,7 @@ import { GameOutput } from './game-output.js'
 import { emitLaunchEvent } from './launch-events.js'
 import { forgetGame, hasEnded, identityOf, type NotedGame, notedGame, noteGame } from './launch-notes.js'
 import { cleanLogs } from './log-cleaning.js'
-import { noteOpenWorlds } from './needed-mods.js'
+import { noteOpenWorlds, noteSeenMods } from './needed-mods.js'
 import { QUIET_MS, untilSaved } from './world-saving.js'
 
 interface RunningGame extends NotedGame {
@@ -280,7 +280,12 @@ function endLater(): void {
   const program = fileURLToPath(new URL('end-left-game.js', import.meta.url))
   const options = { detached: true, stdio: 'ignore', windowsHide: true } as const
   // The system takes no arguments of any length.
-  const game = JSON.stringify({ ...notedGame(), mods: undefined, savedBefore: undefined })
+  const game = JSON.stringify({
+    ...notedGame(),
+    mods: undefined,
+    otherMods: undefined,
+    savedBefore: undefined,
+  })
   spawn(process.execPath, [program, game], options)
     .on('error', error => log.warn(`If the game hangs, nobody ends it: ${messageOf(error)}`))
     .unref()
@@ -461,6 +466,9 @@ function onEnd(game: RunningGame, crash: LastWords | undefined, end: End): void 
   const { code, signal, durationMs } = end
   // The next game may start at once.
   noteOpenWorlds(game)
+  noteSeenMods(game).catch(error =>
+    log.warn(`Nobody knows whose blocks are in the worlds: ${messageOf(error)}`),
+  )
   running = undefined
   logs.setPipedGame()
   serverMods.stopLive(durationMs, crash !== undefined)

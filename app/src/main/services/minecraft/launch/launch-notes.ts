@@ -22,6 +22,8 @@ import { paths } from '../../paths.js'
 export interface GameWorlds {
   /** What these worlds will need, for `readWorldMods`. */
   mods?: unknown
+  /** Those that may have added something all the same. */
+  otherMods?: unknown
   /** It's a round of a search for a broken mod, so worlds go on needing what they had. */
   isRound?: boolean
   /** When those were saved last that were there at its start, by their marks. */

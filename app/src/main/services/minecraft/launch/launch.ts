@@ -41,7 +41,7 @@ import {
 import { accountFor, buildLaunchSpec, wantsDemo } from './launch-description.js'
 import { emitLaunchEvent } from './launch-events.js'
 import { notedCrash } from './launch-notes.js'
-import { contentOf, modsInGame, noteBroughtWorlds } from './needed-mods.js'
+import { contentOf, modsInGame, noteBroughtWorlds, otherMods } from './needed-mods.js'
 import {
   NEEDS_MODS,
   refuseArrivingMods,
@@ -254,7 +254,7 @@ async function start(spec: LaunchSpec, request: LaunchRequest, loader: LoaderRes
     ...(reminder && { reminder }),
   })
   const game = await startGame(
-    { ...spec, worlds: { mods, isRound, savedBefore } },
+    { ...spec, worlds: { mods, otherMods: otherMods(inGame), isRound, savedBefore } },
     () => {
       check()
       starting = undefined

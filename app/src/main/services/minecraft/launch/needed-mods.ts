@@ -20,6 +20,7 @@ import {
   modsNamedBy,
   savedAt,
   ticksOf,
+  versionOfWorld,
   wasOpenSince,
   wasSavedHere,
   writtenAt,
@@ -27,6 +28,7 @@ import {
 import * as fabric from '../install/fabric.js'
 import { EVENING_MS } from './agreed-risks.js'
 import type { GameWorlds, NotedGame } from './launch-notes.js'
+import { blockOwnersIn } from './world-blocks.js'
 import {
   modsOf,
   type NeededMod,
@@ -154,10 +156,12 @@ async function idsIn(loaded: readonly ListedMod[]): Promise<string[]> {
 export function contentOf({ gameVersion, loaded }: GameMods): WorldMods {
   return {
     gameVersion,
-    mods: loaded.flatMap(({ modId, displayName, version, baseName, addsContent }) =>
-      modId && addsContent ? [{ id: modId, name: displayName, version: version ?? '', file: baseName }] : [],
-    ),
+    mods: loaded.filter(({ addsContent }) => addsContent).flatMap(needOf),
   }
+}
+
+function needOf({ modId, displayName, version, baseName }: ListedMod): NeededMod[] {
+  return modId ? [{ id: modId, name: displayName, version: version ?? '', file: baseName }] : []
 }
 
 /**
@@ -369,10 +373,41 @@ export function noteOpenWorlds(game: GameWorlds & Pick<NotedGame, 'folder' | 'st
     const content = { ...played, mods: [...played.mods, ...others], ...(ticks !== undefined && { ticks }) }
     // A backup goes back in time.
     const isOpened = moved < 0 || moved >= OPENED_TICKS
-    const next = noted && (isRound || !isOpened) ? noted : content
+    // In a round, the others are only off for a while.
+    const opened = noted && isRound ? { ...noted, mods: withMore(noted.mods, played.mods) } : content
+    const next = noted && !isOpened ? noted : opened
     // Until the time is that of the world, each start also looks for mods that only the world itself names.
     noteMods(world, { ...next, savedAt: isReplaced ? (noted?.savedAt ?? 0) : saved })
   }
+}
+
+/** The mods whose jars don't tell that they add anything to worlds, for `noteSeenMods`. */
+export function otherMods({ gameVersion, loaded }: GameMods): WorldMods {
+  return { gameVersion, mods: loaded.filter(({ addsContent }) => !addsContent).flatMap(needOf) }
+}
+
+/**
+ * Call it after a game. Its worlds also need the mods whose blocks are there, even if nothing in their jars tells that they
+ * have any.
+ */
+export async function noteSeenMods({
+  folder,
+  startedAt,
+  otherMods,
+}: GameWorlds & Pick<NotedGame, 'folder' | 'startedAt'>): Promise<void> {
+  const others = readWorldMods(otherMods)?.mods ?? []
+  if (folder === undefined || others.length === 0) return
+  for (const world of worldsIn(folder)) {
+    const owners = new Set([...(await blockOwnersIn(world, startedAt))].map(plain))
+    const found = others.filter(({ id }) => owners.has(plain(id)))
+    for (const { id } of found) mods.noteSeenInWorlds(id)
+    const noted = modsOf(world)
+    if (noted && found.length > 0) noteMods(world, { ...noted, mods: withMore(noted.mods, found) })
+  }
+}
+
+function withMore(mods: readonly NeededMod[], others: readonly NeededMod[]): NeededMod[] {
+  return [...mods, ...others.filter(({ id }) => !mods.some(mod => mod.id === id))]
 }
 
 /** As an entry of the list. */
@@ -395,10 +430,16 @@ export function stillNeedsNewer(gameVersion: string, world: string): boolean {
  * them are still there. Whoever has noticed nothing is asked on another day before they go on.
  */
 function stillThere(world: string, needed: readonly NeededMod[], startedAt: number): NeededMod[] {
-  const now = ticksOf(world)
-  if (now === undefined) return []
+  const ticks = ticksOf(world)
+  if (ticks === undefined && versionOfWorld(world) === undefined) return []
+  // Without the ticks, only the evenings count.
+  const now = ticks ?? LOOK_TICKS
   return needed
-    .map(mod => ({ ...mod, missedSince: mod.missedSince ?? now, missedAt: mod.missedAt ?? startedAt }))
+    .map(mod => ({
+      ...mod,
+      missedSince: mod.missedSince ?? ticks ?? 0,
+      missedAt: mod.missedAt ?? startedAt,
+    }))
     .filter(
       ({ missedSince, missedAt }) => now - missedSince < LOOK_TICKS || startedAt - missedAt < EVENING_MS,
     )

@@ -15,6 +15,7 @@ import { compareVersions } from '../../mods/version-ranges.js'
 import { paths } from '../../paths.js'
 import {
   ASKING_SINCE,
+  haveSameName,
   isForged,
   isHardlyPlayed,
   isNewerThan,
@@ -322,14 +323,18 @@ function openableWorlds(instanceId: string, { gameVersion }: GameMods): string[]
 async function searchRisk(instanceId: string, inGame: GameMods): Promise<Risk | false> {
   const search = modBisect.searchAround(instanceId)
   if (!search) return false
-  // Players make others for the rounds, as they're told.
-  const own = openableWorlds(instanceId, inGame).filter(world => bornAt(world) < search.startedAt)
+  const all = openableWorlds(instanceId, inGame)
+  const own = latestFirst(all.filter(world => bornAt(world) < search.startedAt))
+  // Players make others for the rounds, as they're told, and may like one of these.
+  const others = all.filter(
+    world => !own.includes(world) && !isHardlyPlayed(world) && !own.some(other => haveSameName(other, world)),
+  )
   const worlds: string[] = []
-  for (const world of own) {
+  for (const world of [...own, ...others]) {
     if ((await missingIn(world, inGame)).some(({ lack }) => lack === 'off')) worlds.push(world)
   }
   if (worlds.length === 0) return false
-  const whatIsLost = `If you open ${worldNames(worlds)} now, everything there from mods that are off is lost.`
+  const whatIsLost = `If you open ${someOf(worlds.map(nameOfWorld))} now, everything there from mods that are off is lost.`
   return {
     reason: whatIsLost,
     stake: stakeOf('search', [String(search.startedAt)], worlds),
@@ -403,7 +408,11 @@ export function refuseOtherVersion({ instance: { id, version } }: Pick<PreparedL
 
 /** Those first that were played last. */
 export function worldNames(worlds: readonly string[]): string {
-  return someOf(worlds.toSorted((one, other) => savedAt(other) - savedAt(one)).map(nameOfWorld))
+  return someOf(latestFirst(worlds).map(nameOfWorld))
+}
+
+function latestFirst(worlds: readonly string[]): string[] {
+  return worlds.toSorted((one, other) => savedAt(other) - savedAt(one))
 }
 
 export function someOf(names: readonly string[]): string {

@@ -1,0 +1,79 @@
+/** Reads which mods' blocks are in the places of a world that a game has just saved. */
+import { type FileHandle, open, readdir, stat } from 'node:fs/promises'
+import { basename, join } from 'node:path'
+import { promisify } from 'node:util'
+import { gunzip, inflate } from 'node:zlib'
+
+/** The file of a region begins with two tables: where each of its chunks is, and when it was saved. */
+const TABLE_BYTES = 4096
+const SECTOR_BYTES = 4096
+const MAX_CHUNK_BYTES = 16 * 1024 * 1024
+/** Players spend most of an evening in a few places. */
+const MOST_REGIONS = 8
+const MOST_CHUNKS = 48
+const UNPACK: Partial<Record<number, (data: Buffer) => Promise<Buffer>>> = {
+  1: data => promisify(gunzip)(data, { maxOutputLength: MAX_CHUNK_BYTES }),
+  2: data => promisify(inflate)(data, { maxOutputLength: MAX_CHUNK_BYTES }),
+  3: async data => data,
+}
+/** In a chunk, the name of a block is a text (8) called “Name”. */
+const NAME = Buffer.from('\x08\x00\x04Name', 'latin1')
+
+/** The names in front of the colon, such as “minecraft”. Regions that can't be read are left out. */
+export async function blockOwnersIn(world: string, since: number): Promise<Set<string>> {
+  const entries = await readdir(world, { recursive: true, withFileTypes: true })
+  const regions = entries
+    .filter(({ name, parentPath }) => name.endsWith('.mca') && basename(parentPath) === 'region')
+    .map(({ name, parentPath }) => join(parentPath, name))
+  const times = await Promise.all(
+    regions.map(async file => ({ file, time: (await stat(file).catch(() => undefined))?.mtimeMs ?? 0 })),
+  )
+  const saved = times.filter(({ time }) => time >= since).sort((one, other) => other.time - one.time)
+  const owners = new Set<string>()
+  for (const { file } of saved.slice(0, MOST_REGIONS)) {
+    for await (const chunk of chunksOf(file, since)) addOwners(chunk, owners)
+  }
+  return owners
+}
+
+async function* chunksOf(file: string, since: number): AsyncGenerator<Buffer> {
+  const region = await open(file).catch(() => undefined)
+  if (!region) return
+  try {
+    const tables = await read(region, 0, 2 * TABLE_BYTES)
+    if (tables.length < 2 * TABLE_BYTES) return
+    const chunks = Array.from({ length: TABLE_BYTES / 4 }, (_, index) => ({
+      sector: tables.readUIntBE(index * 4, 3),
+      savedAt: tables.readUInt32BE(TABLE_BYTES + index * 4) * 1000,
+    }))
+    const latest = chunks
+      // These times are whole seconds.
+      .filter(({ sector, savedAt }) => sector > 0 && savedAt >= since - 1000)
+      .sort((one, other) => other.savedAt - one.savedAt)
+    for (const { sector } of latest.slice(0, MOST_CHUNKS)) {
+      const head = await read(region, sector * SECTOR_BYTES, 5)
+      const length = head.length === 5 ? head.readUInt32BE() - 1 : 0
+      const unpack = UNPACK[head[4] ?? 0]
+      if (!unpack || length < 1 || length > MAX_CHUNK_BYTES) continue
+      const chunk = await unpack(await read(region, sector * SECTOR_BYTES + 5, length)).catch(() => undefined)
+      if (chunk) yield chunk
+    }
+  } finally {
+    await region.close()
+  }
+}
+
+async function read(file: FileHandle, position: number, length: number): Promise<Buffer> {
+  const { buffer, bytesRead } = await file.read(Buffer.alloc(length), 0, length, position)
+  return buffer.subarray(0, bytesRead)
+}
+
+function addOwners(chunk: Buffer, owners: Set<string>): void {
+  for (let at = chunk.indexOf(NAME); at >= 0; at = chunk.indexOf(NAME, at + NAME.length)) {
+    const start = at + NAME.length + 2
+    if (start > chunk.length) return
+    const name = chunk.toString('latin1', start, start + chunk.readUInt16BE(start - 2))
+    const owner = name.slice(0, name.indexOf(':'))
+    if (owner) owners.add(owner)
+  }
+}
