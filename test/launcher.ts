@@ -288,6 +288,16 @@ export class Launcher {
     await this.#clickAt(await this.#middleOf(`The button “${label}”`, find))
   }
 
+  /** Presses a button in a message. A click can miss it, because messages move as others come and go. */
+  async pressInMessage(label: string): Promise<void> {
+    const find = `(${LABELLED})(${JSON.stringify(label)}, '.toast')`
+    await this.waitFor(`(() => {
+      const button = ${find}
+      button?.click()
+      return button !== undefined
+    })()`)
+  }
+
   async #clickAt(place: { x: number; y: number }, times = 1): Promise<void> {
     const presses = Array.from({ length: times }, (_, index) => {
       const press = { ...place, button: 'left', clickCount: index + 1 }

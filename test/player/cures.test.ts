@@ -47,7 +47,7 @@ async function play(complaint?: string): Promise<void> {
 /** The game prints these lines and crashes. The player looks at what to try. */
 async function crash(...lines: string[]): Promise<void> {
   await end(...lines.map((line): Order => `err ${line}`), 'exit 1')
-  await launcher.clickButton('What to try')
+  await launcher.pressInMessage('What to try')
 }
 
 /** Returns whether the game crashed. */

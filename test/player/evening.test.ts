@@ -119,7 +119,7 @@ test('the services get nothing that the player hasn’t agreed to', async () => 
   await launcher.click(PLAY)
   await launcher.reads('.toast', 'The game has crashed', LIMIT_MS)
   assert.equal(await launcher.evaluate('globalThis.before'), undefined, 'the window was closed for the game')
-  await launcher.clickButton('What to try')
+  await launcher.pressInMessage('What to try')
   await launcher.waitFor(`document.querySelector('.modal:not([data-leaving]) .modal__foot')`)
   await launcher.evaluate(
     `[...document.querySelectorAll('.modal .btn')].find(node => node.innerText === 'Open the log').click()`,

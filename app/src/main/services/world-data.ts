@@ -72,10 +72,11 @@ export function nameOfWorld(world: string): string {
   return name && name !== folder ? `“${name}” (folder “${folder}”)` : `“${folder}”`
 }
 
-/** Whether one seems to be a copy of the other: players change the name of its folder. */
-export function haveSameName(one: string, other: string): boolean {
-  const { name } = dataOf(one)
-  return name !== '' && name === dataOf(other).name
+/** Whether a world seems to be a copy of another one, though its folder has another name. Many worlds have the same first name. */
+export function isCopyOf(original: string, world: string): boolean {
+  const [one, other] = [original, world].map(dataOf)
+  if (!one?.name || one.name !== other?.name) return false
+  return (other.ticks ?? 0) >= (one.ticks ?? 0)
 }
 
 /** Another world can have the name of one that is gone, but not its age. */

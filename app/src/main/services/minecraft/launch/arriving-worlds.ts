@@ -11,7 +11,7 @@ import { logger } from '../../../util/logger.js'
 import { worldsIn } from '../../instance-removal.js'
 import * as instances from '../../instances.js'
 import * as mods from '../../mods/index.js'
-import { haveSameName, isForged, isNewerThan, markOf, nameOfWorld, wasOpenSince } from '../../world-data.js'
+import { isCopyOf, isForged, isNewerThan, markOf, nameOfWorld, wasOpenSince } from '../../world-data.js'
 import * as fabric from '../install/fabric.js'
 import type { GameWorlds, NotedGame } from './launch-notes.js'
 import {
@@ -65,7 +65,7 @@ export async function watchArrivals(game: WatchedGame): Promise<void> {
     const lacks = isOwn || !existsSync(join(world, 'level.dat')) ? [] : await missingIn(world, inGame)
     // Whoever looks for a broken mod is told to use copies of their worlds.
     const isForRound =
-      game.isRound && worldsIn(folder).some(other => other !== world && haveSameName(other, world))
+      game.isRound && worldsIn(folder).some(other => other !== world && isCopyOf(other, world))
     const missing = isForRound ? lacks.filter(({ lack }) => lack !== 'off') : lacks
     if (missing.length > 0) {
       log.info(`A world has arrived without mods that it needs: ${missing.length}`)

@@ -98,6 +98,8 @@ const log = logger.scope('launch')
 let running: RunningGame | undefined
 /** Whether the game of an earlier launcher is still running. Some systems take seconds to answer. */
 let orphanRuns: Promise<boolean> = Promise.resolve(false)
+/** Until the launcher has looked into the worlds of the last game. */
+let lookedBack: Promise<unknown> = Promise.resolve()
 /** That game, until the system has answered. */
 let suspected: NotedGame | undefined
 
@@ -168,6 +170,7 @@ export async function startGame(spec: LaunchSpec, check = () => {}, onStart = ()
 /** Resolves once it is known that no other game runs. Rejects if one does. */
 export async function lastGameEnded(): Promise<void> {
   await orphanRuns
+  await lookedBack
   if (running) throw new Error('The game is still running. Close it before you start it again.')
 }
 
@@ -184,7 +187,10 @@ export async function adoptOrphanedGame(): Promise<GameLog | undefined> {
   let crash: LastWords | undefined
   suspected = left
   orphanRuns = hasEnded(left).then(ended => {
-    if (ended) noteOpenWorlds(left)
+    if (ended) {
+      noteOpenWorlds(left)
+      lookBack(left)
+    }
     return !ended
   })
   const runs = await orphanRuns
@@ -274,6 +280,14 @@ export async function endGame(): Promise<void> {
   countPlayTime(game, null)
   await untilEnded(game)
   if (running === game) endLater()
+  else await lookedBack
+}
+
+/** The next game must know what this one has left in its worlds. */
+function lookBack(game: NotedGame): void {
+  lookedBack = noteSeenMods(game).catch(error =>
+    log.warn(`Nobody knows whose blocks are in the worlds: ${messageOf(error)}`),
+  )
 }
 
 function endLater(): void {
@@ -466,9 +480,7 @@ function onEnd(game: RunningGame, crash: LastWords | undefined, end: End): void 
   const { code, signal, durationMs } = end
   // The next game may start at once.
   noteOpenWorlds(game)
-  noteSeenMods(game).catch(error =>
-    log.warn(`Nobody knows whose blocks are in the worlds: ${messageOf(error)}`),
-  )
+  lookBack(game)
   running = undefined
   logs.setPipedGame()
   serverMods.stopLive(durationMs, crash !== undefined)

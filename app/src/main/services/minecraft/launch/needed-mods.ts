@@ -366,11 +366,14 @@ export function noteOpenWorlds(game: GameWorlds & Pick<NotedGame, 'folder' | 'st
       ({ id, version }) => id !== GAME || isLaterRelease(version, played.gameVersion),
     )
     const kept = before === undefined || isRound || isReplaced ? needed : stillThere(world, needed, startedAt)
-    const others = kept.filter(({ id }) => !played.mods.some(mod => mod.id === id))
+    // Some mods are only known by their blocks in worlds, and the launcher may have been closed before it saw these.
+    const isNoted = ({ id }: NeededMod) => noted?.mods.some(mod => mod.id === id)
+    const present = [...played.mods, ...(readWorldMods(game.otherMods)?.mods ?? []).filter(isNoted)]
+    const others = kept.filter(({ id }) => !present.some(mod => mod.id === id))
     const ticks = ticksOf(world)
     // The game also saves a world that it only begins to open before a mod crashes it.
     const moved = ticks === undefined || noted?.ticks === undefined ? OPENED_TICKS : ticks - noted.ticks
-    const content = { ...played, mods: [...played.mods, ...others], ...(ticks !== undefined && { ticks }) }
+    const content = { ...played, mods: [...present, ...others], ...(ticks !== undefined && { ticks }) }
     // A backup goes back in time.
     const isOpened = moved < 0 || moved >= OPENED_TICKS
     // In a round, the others are only off for a while.

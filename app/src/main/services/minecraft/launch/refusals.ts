@@ -15,7 +15,7 @@ import { compareVersions } from '../../mods/version-ranges.js'
 import { paths } from '../../paths.js'
 import {
   ASKING_SINCE,
-  haveSameName,
+  isCopyOf,
   isForged,
   isHardlyPlayed,
   isNewerThan,
@@ -324,16 +324,18 @@ async function searchRisk(instanceId: string, inGame: GameMods): Promise<Risk | 
   const search = modBisect.searchAround(instanceId)
   if (!search) return false
   const all = openableWorlds(instanceId, inGame)
-  const own = latestFirst(all.filter(world => bornAt(world) < search.startedAt))
+  const own = all.filter(world => bornAt(world) < search.startedAt)
   // Players make others for the rounds, as they're told, and may like one of these.
   const others = all.filter(
-    world => !own.includes(world) && !isHardlyPlayed(world) && !own.some(other => haveSameName(other, world)),
+    world => !own.includes(world) && !isHardlyPlayed(world) && !own.some(other => isCopyOf(other, world)),
   )
   const worlds: string[] = []
   for (const world of [...own, ...others]) {
     if ((await missingIn(world, inGame)).some(({ lack }) => lack === 'off')) worlds.push(world)
   }
   if (worlds.length === 0) return false
+  // Those first that have most to lose.
+  worlds.sort((one, other) => (ticksOf(other) ?? Infinity) - (ticksOf(one) ?? Infinity) || 0)
   const whatIsLost = `If you open ${someOf(worlds.map(nameOfWorld))} now, everything there from mods that are off is lost.`
   return {
     reason: whatIsLost,
@@ -408,11 +410,7 @@ export function refuseOtherVersion({ instance: { id, version } }: Pick<PreparedL
 
 /** Those first that were played last. */
 export function worldNames(worlds: readonly string[]): string {
-  return someOf(latestFirst(worlds).map(nameOfWorld))
-}
-
-function latestFirst(worlds: readonly string[]): string[] {
-  return worlds.toSorted((one, other) => savedAt(other) - savedAt(one))
+  return someOf(worlds.toSorted((one, other) => savedAt(other) - savedAt(one)).map(nameOfWorld))
 }
 
 export function someOf(names: readonly string[]): string {

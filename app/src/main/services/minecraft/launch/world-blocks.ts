@@ -9,8 +9,9 @@ const TABLE_BYTES = 4096
 const SECTOR_BYTES = 4096
 const MAX_CHUNK_BYTES = 16 * 1024 * 1024
 /** Players spend most of an evening in a few places. */
-const MOST_REGIONS = 8
-const MOST_CHUNKS = 48
+const MOST_REGIONS = 6
+/** At the end of a game, up to a thousand chunks are saved in each. What is missed now is seen after another game. */
+const LONGEST_MS = 300
 const UNPACK: Partial<Record<number, (data: Buffer) => Promise<Buffer>>> = {
   1: data => promisify(gunzip)(data, { maxOutputLength: MAX_CHUNK_BYTES }),
   2: data => promisify(inflate)(data, { maxOutputLength: MAX_CHUNK_BYTES }),
@@ -46,11 +47,14 @@ async function* chunksOf(file: string, since: number): AsyncGenerator<Buffer> {
       sector: tables.readUIntBE(index * 4, 3),
       savedAt: tables.readUInt32BE(TABLE_BYTES + index * 4) * 1000,
     }))
-    const latest = chunks
+    const saved = chunks
       // These times are whole seconds.
       .filter(({ sector, savedAt }) => sector > 0 && savedAt >= since - 1000)
-      .sort((one, other) => other.savedAt - one.savedAt)
-    for (const { sector } of latest.slice(0, MOST_CHUNKS)) {
+      .map(chunk => ({ ...chunk, place: Math.random() }))
+      .sort((one, other) => one.place - other.place)
+    const end = performance.now() + LONGEST_MS
+    for (const { sector } of saved) {
+      if (performance.now() > end) return
       const head = await read(region, sector * SECTOR_BYTES, 5)
       const length = head.length === 5 ? head.readUInt32BE() - 1 : 0
       const unpack = UNPACK[head[4] ?? 0]
