@@ -10,7 +10,7 @@ import { codeOf, messageOf } from '../util/errors.js'
 import { diskTrouble, listFolder, replace } from '../util/files.js'
 import { logger } from '../util/logger.js'
 import { paths } from './paths.js'
-import { nameOfWorld, savedAt } from './world-data.js'
+import { byWorth, nameOfWorld } from './world-data.js'
 
 interface Look {
   folder: string
@@ -62,7 +62,7 @@ export function filesOf(id: string, current: string): Omit<InstanceFiles, 'retur
   return {
     folder: existsSync(home) ? home : null,
     worlds: worlds.length,
-    worldNames: worlds.toSorted((one, other) => savedAt(other) - savedAt(one)).map(nameOfWorld),
+    worldNames: worlds.toSorted(byWorth).map(nameOfWorld),
     backups: backups.length,
     elsewhere: isElsewhere ? { folder: stays, worlds: worldsIn(current).length } : null,
     unread: all.find(({ isUnread }) => isUnread)?.folder ?? null,

@@ -72,6 +72,11 @@ export function nameOfWorld(world: string): string {
   return name && name !== folder ? `“${name}” (folder “${folder}”)` : `“${folder}”`
 }
 
+/** Sorts worlds: those first that were played for longest, and so have most to lose. */
+export function byWorth(one: string, other: string): number {
+  return (ticksOf(other) ?? 0) - (ticksOf(one) ?? 0) || savedAt(other) - savedAt(one)
+}
+
 /** Whether a world seems to be a copy of another one, though its folder has another name. Many worlds have the same first name. */
 export function isCopyOf(original: string, world: string): boolean {
   const [one, other] = [original, world].map(dataOf)

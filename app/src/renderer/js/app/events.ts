@@ -91,7 +91,7 @@ export function wire(context: Context): () => void {
       ofGame.clear()
       const { reminder } = payload
       const life = REMINDER_MS
-      if (reminder) ofGame.add(toast.warn('Open only new worlds and servers', esc(reminder), { life }))
+      if (reminder) ofGame.add(toast.warn('Don’t open these worlds', esc(reminder), { life }))
     }
     patch({ play: { ...payload, running: payload.state === 'starting' || payload.state === 'running' } })
   })

@@ -90,7 +90,7 @@ export function refuseUnknown(
   const pause = isLast ? 'for two months' : 'as long as you go on playing'
   const end = isOver ? 'You won’t be asked about this again.' : `You won’t be asked again ${pause}.`
   // Whoever goes back to an earlier release has mostly decided what that costs.
-  const advice = isOnly('older') ? '' : ' If you play all the same, open only new worlds and servers.'
+  const advice = isOnly('older') ? '' : ' If you play all the same, don’t open these worlds.'
   throw new CodedError(FAILURES.worlds, `${reasons}${advice} ${end}`)
 }
 

@@ -15,6 +15,7 @@ import { compareVersions } from '../../mods/version-ranges.js'
 import { paths } from '../../paths.js'
 import {
   ASKING_SINCE,
+  byWorth,
   isCopyOf,
   isForged,
   isHardlyPlayed,
@@ -334,9 +335,7 @@ async function searchRisk(instanceId: string, inGame: GameMods): Promise<Risk | 
     if ((await missingIn(world, inGame)).some(({ lack }) => lack === 'off')) worlds.push(world)
   }
   if (worlds.length === 0) return false
-  // Those first that have most to lose.
-  worlds.sort((one, other) => (ticksOf(other) ?? Infinity) - (ticksOf(one) ?? Infinity) || 0)
-  const whatIsLost = `If you open ${someOf(worlds.map(nameOfWorld))} now, everything there from mods that are off is lost.`
+  const whatIsLost = `If you open ${worldNames(worlds)} now, everything there from mods that are off is lost.`
   return {
     reason: whatIsLost,
     stake: stakeOf('search', [String(search.startedAt)], worlds),
@@ -408,9 +407,9 @@ export function refuseOtherVersion({ instance: { id, version } }: Pick<PreparedL
   if (instances.get(id)?.version !== version) throw new Error(fabric.OTHER_VERSION)
 }
 
-/** Those first that were played last. */
+/** Those first that have most to lose. */
 export function worldNames(worlds: readonly string[]): string {
-  return someOf(worlds.toSorted((one, other) => savedAt(other) - savedAt(one)).map(nameOfWorld))
+  return someOf(worlds.toSorted(byWorth).map(nameOfWorld))
 }
 
 export function someOf(names: readonly string[]): string {
