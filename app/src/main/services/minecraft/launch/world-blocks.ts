@@ -77,7 +77,7 @@ function addOwners(chunk: Buffer, owners: Set<string>): void {
     const start = at + NAME.length + 2
     if (start > chunk.length) return
     const name = chunk.toString('latin1', start, start + chunk.readUInt16BE(start - 2))
-    const owner = name.slice(0, name.indexOf(':'))
-    if (owner) owners.add(owner)
+    const [owner = '', own] = name.split(':', 2)
+    if (own) owners.add(owner)
   }
 }
