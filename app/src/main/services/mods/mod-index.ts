@@ -1,6 +1,6 @@
 /**
  * Stores what was read from each jar, so that only new and changed jars have to be opened. If this file is
- * lost, the next listing is just slower.
+ * lost, the next listing is slower, and mods that are only known by their blocks in worlds are known again after a game.
  */
 import type { ModRecord } from '../../../shared/records/mods.js'
 import { codeOf, messageOf } from '../../util/errors.js'
