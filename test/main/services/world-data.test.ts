@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { gzipSync } from 'node:zlib'
-import { isPlain, nameOfWorld, savedAt, wasPlayedAfter } from '#app/main/services/world-data.js'
+import { isCopyOf, isPlain, nameOfWorld, savedAt, wasPlayedAfter } from '#app/main/services/world-data.js'
 import * as nbt from '#app/main/util/nbt.js'
 import { remove } from '../../remove.js'
 
@@ -57,4 +57,22 @@ test('a world tells whether mods were there, and whether a much newer version ha
     releases.filter(release => wasPlayedAfter(release, home)),
     ['1.20.4'],
   )
+})
+
+test('a world with the name of another one is a copy of it only if it has the same landscape', () => {
+  const world = (folder: string, members: [string, nbt.NbtTag][]) =>
+    save(folder, [['LevelName', nbt.string('New World')], ...members])
+  const long = (value: bigint): nbt.NbtTag => ({ type: nbt.TAG.LONG, value })
+  const now = (seed: bigint): [string, nbt.NbtTag][] => [
+    ['WorldGenSettings', nbt.compound([['seed', long(seed)]])],
+  ]
+  const home = world('New World', now(5n))
+  const cases: [members: [string, nbt.NbtTag][], expected: boolean][] = [
+    [now(5n), true],
+    [now(6n), false],
+    [[['RandomSeed', long(6n)]], false],
+    [[], true],
+  ]
+  for (const [index, [members, expected]] of cases.entries())
+    assert.equal(isCopyOf(home, world(`New World (${index})`, members)), expected)
 })

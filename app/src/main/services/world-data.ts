@@ -21,6 +21,8 @@ interface WorldData {
   isPlain: boolean | undefined
   /** Those of `NOTED_SINCE` that are there. */
   notes: string[]
+  /** The number from which its landscape was made; undefined if it doesn't say. */
+  seed: bigint | undefined
 }
 
 /** Real files have some kilobytes, but players also download worlds. */
@@ -60,6 +62,7 @@ const NOTHING: WorldData = {
   mods: [],
   isPlain: undefined,
   notes: [],
+  seed: undefined,
 }
 
 /** By the file and its state. Players have hundreds of worlds, and each start of a game asks several times about all. */
@@ -81,6 +84,7 @@ export function byWorth(one: string, other: string): number {
 export function isCopyOf(original: string, world: string): boolean {
   const [one, other] = [original, world].map(dataOf)
   if (!one?.name || one.name !== other?.name) return false
+  if (one.seed !== undefined && other.seed !== undefined && one.seed !== other.seed) return false
   return (other.ticks ?? 0) >= (one.ticks ?? 0)
 }
 
@@ -195,6 +199,8 @@ function readLevel(level: Buffer): Partial<WorldData> {
   const brands = textsIn(memberOf(data, 'ServerBrands'))
   const lastPlayed = memberOf(data, 'LastPlayed')
   const time = memberOf(data, 'Time')
+  // The first one since 1.16.
+  const seed = memberOf(memberOf(data, 'WorldGenSettings'), 'seed') ?? memberOf(data, 'RandomSeed')
   return {
     // Players choose colours for names, too.
     name: withoutTurns(asString(memberOf(data, 'LevelName')) ?? '')
@@ -211,6 +217,7 @@ function readLevel(level: Buffer): Partial<WorldData> {
         : undefined,
     mods: enabled.flatMap(name => PACK_OF_MOD.exec(name ?? '')?.[1] ?? []).slice(0, MOST_MODS),
     notes: NOTED_SINCE.map(([name]) => name).filter(name => memberOf(data, name)),
+    seed: seed?.type === TAG.LONG ? seed.value : undefined,
   }
 }
 

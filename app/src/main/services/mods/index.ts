@@ -34,6 +34,7 @@ export {
   setEnabledBulk,
   switchAsideOn,
 } from './switching.js'
+export { mayHaveLeft, newerBlocks } from './traces.js'
 export { unwatch, unwatchAll, watch } from './watching.js'
 
 const log = logger.scope('mods')

@@ -9,7 +9,7 @@ import {
   utimesSync,
   writeFileSync,
 } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { deflateSync, gzipSync } from 'node:zlib'
@@ -29,6 +29,7 @@ import {
 } from '#app/main/services/minecraft/launch/needed-mods.js'
 import { refuseMissingMods } from '#app/main/services/minecraft/launch/refusals.js'
 import * as mods from '#app/main/services/mods/index.js'
+import { paths } from '#app/main/services/paths.js'
 import { markOf, savedAt } from '#app/main/services/world-data.js'
 import * as nbt from '#app/main/util/nbt.js'
 import type { ModEvent } from '#app/shared/records/mods.js'
@@ -481,10 +482,69 @@ test('a world needs a mod whose blocks are there, even if nothing in its jar tel
   const regions = join(pathOf(id, 'Home'), 'dimensions', 'minecraft', 'overworld', 'region')
   writeFileSync(join(regions, 'r.0.0.mca'), region('fences:minecraft/oak_fence'))
   writeFileSync(join(regions, 'r.0.1.mca'), 'damaged')
-  await noteSeenMods({ folder, startedAt, otherMods: otherMods(await modsInGame(id)) })
+  await noteSeenMods({ folder, startedAt, versionId: '1.20.4', otherMods: otherMods(await modsInGame(id)) })
   // As an update of it.
   writeFileSync(join(dir, 'fences.jar'), fabricMod('fences', { version: '1' }, { news: 'Thinner fences' }))
   await play(id, ['Home'])
   for (const name of ['fences', 'minimap']) rmSync(join(dir, `${name}.jar`))
   assert.deepEqual(await missing(id), ['fences: gone'])
+})
+
+/** What a game saves of a player. */
+function player(list: string, item: readonly (readonly [string, number])[]): Buffer {
+  const members = item.map(([name, value]) => [name, { type: nbt.TAG.INT, value }] as const)
+  const things = nbt.list(nbt.TAG.COMPOUND, [nbt.compound(members)])
+  return gzipSync(nbt.write({ root: nbt.compound([[list, things]]) }))
+}
+
+/** A mod that changes a class of the game. */
+function changing(id: string, changed: string, isClient = false): Buffer {
+  const config = { package: 'com.example', [isClient ? 'client' : 'mixins']: ['parts.Change'] }
+  return fabricMod(
+    id,
+    { mixins: [`${id}.mixins.json`] },
+    {
+      [`${id}.mixins.json`]: JSON.stringify(config),
+      'com/example/parts/Change.class': `Lnet/minecraft/${changed};`,
+    },
+  )
+}
+
+test('a world needs the mod without which its players or places would lose something of the game’s own', async () => {
+  const stacks = player('Inventory', [
+    ['Slot', 3],
+    ['count', 5000],
+  ])
+  const cases: [name: string, mod: Buffer, file: string, saved: Buffer][] = [
+    ['chests', changing('chests', 'class_1730'), 'playerdata/a.dat', player('EnderItems', [['Slot', 40]])],
+    ['pockets', changing('pockets', 'class_1661'), 'players/data/a.dat', player('Inventory', [['Slot', 50]])],
+    ['stacks', changing('stacks', 'class_1799'), 'playerdata/a.dat', stacks],
+    [
+      'backport',
+      fabricMod('backport', {}, { 'assets/minecraft/blockstates/copper_chest.json': '{}' }),
+      'region/r.0.0.mca',
+      region('minecraft:copper_chest'),
+    ],
+  ]
+  const gameJar = join(paths.versions, '1.20.4', '1.20.4.jar')
+  mkdirSync(dirname(gameJar), { recursive: true })
+  writeFileSync(gameJar, jar({ 'assets/minecraft/blockstates/stone.json': '{}' }))
+  for (const [name, mod, file, saved] of cases) {
+    const { id, dir } = emptyInstance()
+    writeFileSync(join(dir, `${name}.jar`), mod)
+    writeFileSync(join(dir, 'preview.jar'), changing('preview', 'class_1730', true))
+    writeFileSync(
+      join(dir, 'stones.jar'),
+      fabricMod('stones', {}, { 'assets/minecraft/blockstates/stone.json': '{}' }),
+    )
+    const startedAt = Date.now()
+    await play(id, ['Home'])
+    const path = join(pathOf(id, 'Home'), file)
+    mkdirSync(dirname(path), { recursive: true })
+    writeFileSync(path, saved)
+    const game = { folder: instances.gamePath(id), startedAt, versionId: '1.20.4' }
+    await noteSeenMods({ ...game, otherMods: otherMods(await modsInGame(id)) })
+    for (const file of readdirSync(dir)) rmSync(join(dir, file))
+    assert.deepEqual(await missing(id), [`${name}: gone`])
+  }
 })

@@ -3,6 +3,7 @@
  * connected, a virus scanner may have taken it for malware, or the player has brought a world from another folder. The
  * game would open these worlds all the same, and they would lose what the mods have added.
  */
+import { join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ListedMod, ModLoaderId } from '../../../../shared/records/mods.js'
 import { memberOf, numberOf } from '../../../util/json.js'
@@ -12,6 +13,7 @@ import * as instances from '../../instances.js'
 import * as mods from '../../mods/index.js'
 import type { PassedOver } from '../../mods/passed-over.js'
 import { compareVersions } from '../../mods/version-ranges.js'
+import { paths } from '../../paths.js'
 import {
   isForged,
   isLaterRelease,
@@ -28,7 +30,8 @@ import {
 import * as fabric from '../install/fabric.js'
 import { EVENING_MS } from './agreed-risks.js'
 import type { GameWorlds, NotedGame } from './launch-notes.js'
-import { blockOwnersIn } from './world-blocks.js'
+import { changedForPlayers } from './player-items.js'
+import { blocksIn } from './world-blocks.js'
 import {
   modsOf,
   type NeededMod,
@@ -390,22 +393,40 @@ export function otherMods({ gameVersion, loaded }: GameMods): WorldMods {
 }
 
 /**
- * Call it after a game. Its worlds also need the mods whose blocks are there, even if nothing in their jars tells that they
- * have any.
+ * Call it after a game. Its worlds also need the mods that have left something there, even if nothing in their jars tells that
+ * they could.
  */
 export async function noteSeenMods({
   folder,
   startedAt,
+  versionId,
   otherMods,
-}: GameWorlds & Pick<NotedGame, 'folder' | 'startedAt'>): Promise<void> {
+}: GameWorlds & Pick<NotedGame, 'folder' | 'startedAt' | 'versionId'>): Promise<void> {
   const others = readWorldMods(otherMods)?.mods ?? []
   if (folder === undefined || others.length === 0) return
   for (const world of worldsIn(folder)) {
-    const owners = new Set([...(await blockOwnersIn(world, startedAt))].map(plain))
-    const found = others.filter(({ id }) => owners.has(plain(id)))
+    const blocks = [...(await blocksIn(world, startedAt))]
+    const owners = new Set(blocks.map(name => plain(name.split(':')[0] ?? '')))
+    const traces = {
+      blocks: newerBlocks(versionId, blocks),
+      classes: changedForPlayers(world, startedAt),
+    }
+    const found = others.filter(
+      ({ id, file }) => owners.has(plain(id)) || mods.mayHaveLeft(join(folder, 'mods', file), traces),
+    )
     for (const { id } of found) mods.noteSeenInWorlds(id)
     const noted = modsOf(world)
     if (noted && found.length > 0) noteMods(world, { ...noted, mods: withMore(noted.mods, found) })
+  }
+}
+
+/** Some mods bring blocks of newer versions under the game's own name. */
+function newerBlocks(versionId: string, blocks: readonly string[]): string[] {
+  const own = blocks.flatMap(name => (name.startsWith(`${GAME}:`) ? name.slice(GAME.length + 1) : []))
+  try {
+    return mods.newerBlocks(join(paths.versions, versionId, `${versionId}.jar`), own)
+  } catch {
+    return []
   }
 }
 

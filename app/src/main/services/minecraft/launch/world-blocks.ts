@@ -1,4 +1,4 @@
-/** Reads which mods' blocks are in the places of a world that a game has just saved. */
+/** Reads which blocks are in the places of a world that a game has just saved. */
 import { type FileHandle, open, readdir, stat } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { promisify } from 'node:util'
@@ -19,9 +19,10 @@ const UNPACK: Partial<Record<number, (data: Buffer) => Promise<Buffer>>> = {
 }
 /** In a chunk, the name of a block is a text (8) called “Name”. */
 const NAME = Buffer.from('\x08\x00\x04Name', 'latin1')
+const BLOCK = /^[\w.-]{1,64}:[\w./-]{1,200}$/
 
-/** The names in front of the colon, such as “minecraft”. Regions that can't be read are left out. */
-export async function blockOwnersIn(world: string, since: number): Promise<Set<string>> {
+/** Their names, such as “minecraft:stone”. Regions that can't be read are left out. */
+export async function blocksIn(world: string, since: number): Promise<Set<string>> {
   const entries = await readdir(world, { recursive: true, withFileTypes: true })
   const regions = entries
     .filter(({ name, parentPath }) => name.endsWith('.mca') && basename(parentPath) === 'region')
@@ -30,11 +31,11 @@ export async function blockOwnersIn(world: string, since: number): Promise<Set<s
     regions.map(async file => ({ file, time: (await stat(file).catch(() => undefined))?.mtimeMs ?? 0 })),
   )
   const saved = times.filter(({ time }) => time >= since).sort((one, other) => other.time - one.time)
-  const owners = new Set<string>()
+  const names = new Set<string>()
   for (const { file } of saved.slice(0, MOST_REGIONS)) {
-    for await (const chunk of chunksOf(file, since)) addOwners(chunk, owners)
+    for await (const chunk of chunksOf(file, since)) addNames(chunk, names)
   }
-  return owners
+  return names
 }
 
 async function* chunksOf(file: string, since: number): AsyncGenerator<Buffer> {
@@ -72,12 +73,11 @@ async function read(file: FileHandle, position: number, length: number): Promise
   return buffer.subarray(0, bytesRead)
 }
 
-function addOwners(chunk: Buffer, owners: Set<string>): void {
+function addNames(chunk: Buffer, names: Set<string>): void {
   for (let at = chunk.indexOf(NAME); at >= 0; at = chunk.indexOf(NAME, at + NAME.length)) {
     const start = at + NAME.length + 2
     if (start > chunk.length) return
     const name = chunk.toString('latin1', start, start + chunk.readUInt16BE(start - 2))
-    const [owner = '', own] = name.split(':', 2)
-    if (own) owners.add(owner)
+    if (BLOCK.test(name)) names.add(name)
   }
 }

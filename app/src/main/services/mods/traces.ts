@@ -1,0 +1,70 @@
+/** Tells which mod has left something in a world that the game itself doesn't have, if that isn't named after the mod. */
+import { fieldsOf, listOf, memberOf, textOf } from '../../util/json.js'
+import type { ZipArchive } from '../../util/zip.js'
+import { parseLenientJson } from './lenient-parsers.js'
+import { lookInto } from './metadata.js'
+
+export interface Traces {
+  /** Blocks under the game's own name, as of a newer version. */
+  blocks: readonly string[]
+  /** Classes of the game that must have been changed for that, by their last names. */
+  classes: readonly string[]
+}
+
+const MAX_BYTES = 1024 * 1024
+const BLOCK_FILE = /^assets\/minecraft\/blockstates\/([^/]+)\.json$/
+
+/** Those blocks that this jar of the game doesn't know. Jars from before 1.8 don't tell of any. */
+export function newerBlocks(gameJar: string, blocks: readonly string[]): string[] {
+  const known = new Set(blocks.length > 0 ? lookInto(gameJar, blocksIn) : [])
+  return known.size > 0 ? blocks.filter(name => !known.has(name)) : []
+}
+
+export function mayHaveLeft(jarPath: string, { blocks, classes }: Traces): boolean {
+  if (blocks.length === 0 && classes.length === 0) return false
+  try {
+    return lookInto(
+      jarPath,
+      archive => blocksIn(archive).some(name => blocks.includes(name)) || changes(archive, classes),
+    )
+  } catch {
+    // The player may have removed it since.
+    return false
+  }
+}
+
+function blocksIn(archive: ZipArchive): string[] {
+  return archive.fileNames().flatMap(name => BLOCK_FILE.exec(name)?.[1] ?? [])
+}
+
+/** Whether one of the mod's mixins names one of these classes. Those that only change what the player sees don't count. */
+function changes(archive: ZipArchive, classes: readonly string[]): boolean {
+  const configs = listOf(memberOf(readJson(archive, 'fabric.mod.json'), 'mixins'), nameOfConfig) ?? []
+  return configs.some(config => {
+    const { package: folder, mixins, server } = fieldsOf(readJson(archive, config)) ?? {}
+    const names = [mixins, server].flatMap(list => listOf(list, textOf) ?? [])
+    return names.some(name => {
+      const path = `${textOf(folder) ?? ''}.${name}`.replaceAll('.', '/')
+      const code = contentOf(archive, `${path}.class`)
+      return classes.some(changed => code.includes(changed))
+    })
+  })
+}
+
+function nameOfConfig(entry: unknown): string | undefined {
+  if (typeof entry === 'string') return entry
+  const { config, environment } = fieldsOf(entry) ?? {}
+  return environment === 'client' ? undefined : textOf(config)
+}
+
+function readJson(archive: ZipArchive, name: string): unknown {
+  return parseLenientJson(contentOf(archive, name))
+}
+
+function contentOf(archive: ZipArchive, name: string): Buffer {
+  try {
+    return archive.read(name, MAX_BYTES)
+  } catch {
+    return Buffer.alloc(0)
+  }
+}
