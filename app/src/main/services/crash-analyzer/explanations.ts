@@ -199,7 +199,14 @@ const CODE_FULL: Verdict = {
   title: 'Java had no room for the code of the mods',
   cause: 'Each mod brings code, for which Java has its own memory. Some options make that too small.',
   confidence: 'high',
-  fixes: [CLEAR_OPTIONS, { label: 'Use fewer mods', detail: 'Begin with the largest ones.', if: 'mods' }],
+  fixes: [
+    CLEAR_OPTIONS,
+    {
+      label: 'Use fewer mods',
+      detail: 'Begin with the largest ones that add nothing to your worlds.',
+      if: 'mods',
+    },
+  ],
 }
 
 const ASKED_TOO_MUCH: Verdict = {

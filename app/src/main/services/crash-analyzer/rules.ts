@@ -87,7 +87,7 @@ export const RULES: readonly CrashRule[] = [
       },
       {
         label: 'Use fewer mods',
-        detail: 'Each one needs memory, and those with many new blocks or creatures most.',
+        detail: 'Each one needs memory. Begin with those that add nothing to your worlds.',
         if: 'mods',
       },
     ],
@@ -216,8 +216,7 @@ export const RULES: readonly CrashRule[] = [
     fixes: [
       {
         label: 'Update both mods',
-        detail:
-          'Remove them, then install them again: the catalogue has the newest releases for your game version.',
+        detail: 'Install their newest releases from the catalogue, without removing the old ones first.',
         action: 'mods',
       },
       {
