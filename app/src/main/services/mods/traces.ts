@@ -1,13 +1,15 @@
 /** Tells which mod has left something in a world that the game itself doesn't have, if that isn't named after the mod. */
-import { fieldsOf, listOf, memberOf, textOf } from '../../util/json.js'
+import { posix } from 'node:path'
+import { fieldsOf, listOf, textOf } from '../../util/json.js'
 import type { ZipArchive } from '../../util/zip.js'
+import { readClass } from '../scanner/bytecode/class-file.js'
 import { parseLenientJson } from './lenient-parsers.js'
 import { lookInto } from './metadata.js'
 
 export interface Traces {
   /** Blocks under the game's own name, as of a newer version. */
   blocks: readonly string[]
-  /** Classes of the game that must have been changed for that, by their last names. */
+  /** Classes of the game that must have been changed for that, without their packages. */
   classes: readonly string[]
 }
 
@@ -37,16 +39,17 @@ function blocksIn(archive: ZipArchive): string[] {
   return archive.fileNames().flatMap(name => BLOCK_FILE.exec(name)?.[1] ?? [])
 }
 
-/** Whether one of the mod's mixins names one of these classes. Those that only change what the player sees don't count. */
+/** Whether the mod changes one of these classes for more than what its player sees. */
 function changes(archive: ZipArchive, classes: readonly string[]): boolean {
-  const configs = listOf(memberOf(readJson(archive, 'fabric.mod.json'), 'mixins'), nameOfConfig) ?? []
-  return configs.some(config => {
+  const { environment, mixins: configs } = fieldsOf(readJson(archive, 'fabric.mod.json')) ?? {}
+  if (classes.length === 0 || environment === 'client') return false
+  return (listOf(configs, nameOfConfig) ?? []).some(config => {
     const { package: folder, mixins, server } = fieldsOf(readJson(archive, config)) ?? {}
     const names = [mixins, server].flatMap(list => listOf(list, textOf) ?? [])
     return names.some(name => {
       const path = `${textOf(folder) ?? ''}.${name}`.replaceAll('.', '/')
-      const code = contentOf(archive, `${path}.class`)
-      return classes.some(changed => code.includes(changed))
+      const mixin = readClass(contentOf(archive, `${path}.class`))
+      return mixin.ok && mixin.changes.some(changed => classes.includes(posix.basename(changed)))
     })
   })
 }

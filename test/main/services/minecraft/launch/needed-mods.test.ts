@@ -459,13 +459,13 @@ test('who has agreed to play without a mod isn’t asked about worlds that were 
   await assert.rejects(refuseMissingMods(own.id, {}), { code: 'E_WORLDS', message: /“Harbour”/ })
 })
 
-/** A region with one chunk that was saved now, and in which this block is. */
+/** A region with one chunk that the last game has saved, and in which this block is. */
 function region(block: string): Buffer {
   const palette = nbt.list(nbt.TAG.COMPOUND, [nbt.compound([['Name', nbt.string(block)]])])
   const chunk = deflateSync(nbt.write({ root: nbt.compound([['palette', palette]]) }))
   const file = Buffer.alloc(3 * 4096)
   file.writeUInt32BE((2 << 8) | 1, 40)
-  file.writeUInt32BE(Math.floor(Date.now() / 1000), 4096 + 40)
+  file.writeUInt32BE(0xffffffff, 4096 + 40)
   file.writeUInt32BE(chunk.length + 1, 2 * 4096)
   file[2 * 4096 + 4] = 2
   chunk.copy(file, 2 * 4096 + 5)
@@ -497,15 +497,34 @@ function player(list: string, item: readonly (readonly [string, number])[]): Buf
   return gzipSync(nbt.write({ root: nbt.compound([[list, things]]) }))
 }
 
+/** A compiled mixin for this class of the game, in which another one is named, too. */
+function mixin(changed: string): Buffer {
+  const u2 = (...numbers: number[]) => numbers.flatMap(number => [number >> 8, number & 0xff])
+  const text = (value: string) => [1, ...u2(value.length), ...Buffer.from(value)]
+  const annotation = ['Lorg/spongepowered/asm/mixin/Mixin;', 'value', `Lnet/minecraft/${changed};`].flatMap(
+    text,
+  )
+  const names = [
+    text('Change'),
+    [7, ...u2(1)],
+    text('RuntimeInvisibleAnnotations'),
+    text('Lnet/minecraft/class_1730;'),
+  ]
+  const values = [...u2(1, 5, 1, 6), 0x5b, ...u2(1), 0x63, ...u2(7)]
+  return Buffer.from([
+    ...[0xca, 0xfe, 0xba, 0xbe, ...u2(0, 65, 8), ...names.flat(), ...annotation],
+    ...[...u2(0, 2, 2, 0, 0, 0, 1, 3, 0, values.length), ...values],
+  ])
+}
+
 /** A mod that changes a class of the game. */
-function changing(id: string, changed: string, isClient = false): Buffer {
-  const config = { package: 'com.example', [isClient ? 'client' : 'mixins']: ['parts.Change'] }
+function changing(id: string, changed: string, list = 'mixins'): Buffer {
   return fabricMod(
     id,
     { mixins: [`${id}.mixins.json`] },
     {
-      [`${id}.mixins.json`]: JSON.stringify(config),
-      'com/example/parts/Change.class': `Lnet/minecraft/${changed};`,
+      [`${id}.mixins.json`]: JSON.stringify({ package: 'com.example', [list]: ['parts.Change'] }),
+      'com/example/parts/Change.class': mixin(changed),
     },
   )
 }
@@ -532,11 +551,12 @@ test('a world needs the mod without which its players or places would lose somet
   for (const [name, mod, file, saved] of cases) {
     const { id, dir } = emptyInstance()
     writeFileSync(join(dir, `${name}.jar`), mod)
-    writeFileSync(join(dir, 'preview.jar'), changing('preview', 'class_1730', true))
+    writeFileSync(join(dir, 'preview.jar'), changing('preview', 'class_1730', 'client'))
     writeFileSync(
       join(dir, 'stones.jar'),
       fabricMod('stones', {}, { 'assets/minecraft/blockstates/stone.json': '{}' }),
     )
+    writeFileSync(join(dir, 'faster.jar'), changing('faster', 'class_1937'))
     const startedAt = Date.now()
     await play(id, ['Home'])
     const path = join(pathOf(id, 'Home'), file)

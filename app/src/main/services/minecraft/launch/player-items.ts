@@ -23,11 +23,11 @@ const POCKETS = 'Inventory'
 const ENDER_CHEST = 'EnderItems'
 const PLACES: readonly Place[] = [
   {
-    classes: ['class_1730', 'PlayerEnderChestContainer'],
+    classes: ['class_1730', 'class_2336', 'PlayerEnderChestContainer', 'EnderChestBlock'],
     isLarger: player => itemsIn(player, ENDER_CHEST).some(item => numberIn(item, 'Slot') >= 27),
   },
   {
-    classes: ['class_1661', 'world/entity/player/Inventory'],
+    classes: ['class_1661', 'Inventory'],
     // What players wear begins at 100.
     isLarger: player => {
       const places = itemsIn(player, POCKETS).map(item => numberIn(item, 'Slot'))
@@ -35,7 +35,7 @@ const PLACES: readonly Place[] = [
     },
   },
   {
-    classes: ['class_1799', 'class_1792', 'world/item/Item'],
+    classes: ['class_1799', 'class_1792', 'class_1263', 'ItemStack', 'Item', 'Container'],
     isLarger: player =>
       [POCKETS, ENDER_CHEST]
         .flatMap(name => itemsIn(player, name))
