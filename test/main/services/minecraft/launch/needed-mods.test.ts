@@ -17,16 +17,14 @@ import * as accounts from '#app/main/services/accounts/index.js'
 import { worldsIn } from '#app/main/services/instance-removal.js'
 import * as instances from '#app/main/services/instances.js'
 import { watchArrivals } from '#app/main/services/minecraft/launch/arriving-worlds.js'
+import { contentOf, modsInGame, otherMods } from '#app/main/services/minecraft/launch/game-mods.js'
+import { missingIn } from '#app/main/services/minecraft/launch/needed-mods.js'
 import {
-  contentOf,
-  missingIn,
-  modsInGame,
   noteBroughtWorlds,
   noteOpenWorlds,
   noteSeenMods,
-  otherMods,
   stillNeedsNewer,
-} from '#app/main/services/minecraft/launch/needed-mods.js'
+} from '#app/main/services/minecraft/launch/played-worlds.js'
 import { refuseMissingMods } from '#app/main/services/minecraft/launch/refusals.js'
 import * as mods from '#app/main/services/mods/index.js'
 import { paths } from '#app/main/services/paths.js'

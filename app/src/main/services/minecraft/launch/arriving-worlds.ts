@@ -13,16 +13,11 @@ import * as instances from '../../instances.js'
 import * as mods from '../../mods/index.js'
 import { isCopyOf, isForged, isNewerThan, markOf, nameOfWorld, wasOpenSince } from '../../world-data.js'
 import * as fabric from '../install/fabric.js'
+import { contentOf, modsInGame } from './game-mods.js'
 import type { GameWorlds, NotedGame } from './launch-notes.js'
-import {
-  contentOf,
-  missingIn,
-  modsInGame,
-  noteOpenWorlds,
-  wasReplaced,
-  worldsNeeding,
-} from './needed-mods.js'
-import { someOf, worldNames } from './refusals.js'
+import { missingIn, worldsNeeding } from './needed-mods.js'
+import { noteOpenWorlds, wasReplaced } from './played-worlds.js'
+import { someOf, worldNames } from './risks.js'
 import { modsOf, type NeededMod, readWorldMods, type WorldMods } from './world-mods.js'
 
 type WatchedGame = { ended: Promise<unknown> } & GameWorlds &

@@ -34,7 +34,7 @@ import { GameOutput } from './game-output.js'
 import { emitLaunchEvent } from './launch-events.js'
 import { forgetGame, hasEnded, identityOf, type NotedGame, notedGame, noteGame } from './launch-notes.js'
 import { cleanLogs } from './log-cleaning.js'
-import { noteOpenWorlds, noteSeenMods } from './needed-mods.js'
+import { noteOpenWorlds, noteSeenMods } from './played-worlds.js'
 import { QUIET_MS, untilSaved } from './world-saving.js'
 
 interface RunningGame extends NotedGame {

@@ -27,6 +27,7 @@ import { installVersion, runningInstall } from '../install/installs.js'
 import { buildPlan } from '../install/plan.js'
 import type { LaunchSpec, PreparedLaunch } from '../types.js'
 import { keepAnswers } from './agreed-risks.js'
+import { contentOf, modsInGame, otherMods } from './game-mods.js'
 import {
   adoptOrphanedGame,
   endGame,
@@ -41,7 +42,7 @@ import {
 import { accountFor, buildLaunchSpec, wantsDemo } from './launch-description.js'
 import { emitLaunchEvent } from './launch-events.js'
 import { notedCrash } from './launch-notes.js'
-import { contentOf, modsInGame, noteBroughtWorlds, otherMods } from './needed-mods.js'
+import { noteBroughtWorlds } from './played-worlds.js'
 import {
   NEEDS_MODS,
   refuseArrivingMods,

@@ -41,6 +41,10 @@ export interface NeededMod {
   missedAt?: number
 }
 
+/** In a list, this stands for the version of the game. */
+export const GAME = 'minecraft'
+/** Half an hour: whoever has played for so long without a mod goes on without it. */
+export const LOOK_TICKS = 30 * 60 * 20
 const FILE = 'needed-mods.json'
 /** The world may be a stranger's. */
 const MAX_BYTES = 256 * 1024
@@ -105,4 +109,14 @@ export function noteMods(world: string, mods: NotedMods): void {
     // Players write-protect single worlds.
     log.warn(`The mods of a world could not be noted: ${messageOf(error)}`)
   }
+}
+
+/** A mod of which a world only tells the name. */
+export function onlyNamed(name: string): NeededMod {
+  return { id: name, name, version: '', file: '' }
+}
+
+/** Worlds name mods in another spelling. */
+export function plain(id: string): string {
+  return id.toLowerCase().replaceAll(/[_-]/g, '')
 }

@@ -1,0 +1,179 @@
+/** Notes which mods worlds need, because a game has opened them with these, or has left something of them there. */
+import { join } from 'node:path'
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import { memberOf, numberOf } from '../../../util/json.js'
+import { worldsIn } from '../../instance-removal.js'
+import * as instances from '../../instances.js'
+import * as mods from '../../mods/index.js'
+import { paths } from '../../paths.js'
+import {
+  isLaterRelease,
+  markOf,
+  savedAt,
+  ticksOf,
+  versionOfWorld,
+  wasOpenSince,
+  wasSavedHere,
+} from '../../world-data.js'
+import { EVENING_MS } from './agreed-risks.js'
+import type { GameMods } from './game-mods.js'
+import type { GameWorlds, NotedGame } from './launch-notes.js'
+import { needsOf } from './needed-mods.js'
+import { changedForPlayers } from './player-items.js'
+import { blocksIn } from './world-blocks.js'
+import {
+  GAME,
+  LOOK_TICKS,
+  modsOf,
+  type NeededMod,
+  type NotedMods,
+  noteMods,
+  onlyNamed,
+  plain,
+  readWorldMods,
+} from './world-mods.js'
+
+/** Ten seconds. */
+const OPENED_TICKS = 10 * 20
+
+/**
+ * Call it when a game starts. Worlds that were never open here get a list, because some of their mods may be gone before
+ * that.
+ */
+export async function noteBroughtWorlds(instanceId: string, inGame: GameMods): Promise<void> {
+  for (const world of worldsIn(instances.gamePath(instanceId))) {
+    noteMods(world, await needsOf(world, inGame))
+    // There can be hundreds.
+    await nextTurn()
+  }
+}
+
+/**
+ * The worlds that this game has opened so far need its mods from now on. If the player goes on in them without others, they
+ * want that. Nobody has asked about worlds that have arrived since it started.
+ */
+export function noteOpenWorlds(game: GameWorlds & Pick<NotedGame, 'folder' | 'startedAt'>): void {
+  const { folder, startedAt, isRound } = game
+  const played = readWorldMods(game.mods)
+  if (folder === undefined || !played) return
+  for (const world of worldsIn(folder)) {
+    const before = savedBefore(game, world)
+    const saved = savedAt(world)
+    // The game is just replacing the file that tells.
+    if (saved === 0) continue
+    if (before === undefined ? !wasOpenSince(startedAt, world) : saved === before) continue
+    const noted = modsOf(world)
+    // A friend's list may have come with the world.
+    if (noted?.savedAt === saved) continue
+    const isReplaced = wasReplaced(game, world)
+    const needed = [...(noted?.mods ?? []), ...gameOf(noted)].filter(
+      ({ id, version }) => id !== GAME || isLaterRelease(version, played.gameVersion),
+    )
+    const kept = before === undefined || isRound || isReplaced ? needed : stillThere(world, needed, startedAt)
+    // Some mods are only known by their blocks in worlds, and the launcher may have been closed before it saw these.
+    const isNoted = ({ id }: NeededMod) => noted?.mods.some(mod => mod.id === id)
+    const present = [...played.mods, ...(readWorldMods(game.otherMods)?.mods ?? []).filter(isNoted)]
+    const others = kept.filter(({ id }) => !present.some(mod => mod.id === id))
+    const ticks = ticksOf(world)
+    // The game also saves a world that it only begins to open before a mod crashes it.
+    const moved = ticks === undefined || noted?.ticks === undefined ? OPENED_TICKS : ticks - noted.ticks
+    const content = { ...played, mods: [...present, ...others], ...(ticks !== undefined && { ticks }) }
+    // A backup goes back in time.
+    const isOpened = moved < 0 || moved >= OPENED_TICKS
+    // In a round, the others are only off for a while.
+    const opened = noted && isRound ? { ...noted, mods: withMore(noted.mods, played.mods) } : content
+    const next = noted && !isOpened ? noted : opened
+    // Until the time is that of the world, each start also looks for mods that only the world itself names.
+    noteMods(world, { ...next, savedAt: isReplaced ? (noted?.savedAt ?? 0) : saved })
+  }
+}
+
+/**
+ * Call it after a game. Its worlds also need the mods that have left something there, even if nothing in their jars tells that
+ * they could.
+ */
+export async function noteSeenMods({
+  folder,
+  startedAt,
+  versionId,
+  otherMods,
+}: GameWorlds & Pick<NotedGame, 'folder' | 'startedAt' | 'versionId'>): Promise<void> {
+  const others = readWorldMods(otherMods)?.mods ?? []
+  if (folder === undefined || others.length === 0) return
+  for (const world of worldsIn(folder)) {
+    const blocks = [...(await blocksIn(world, startedAt))]
+    const owners = new Set(blocks.map(name => plain(name.split(':')[0] ?? '')))
+    const traces = {
+      blocks: newerBlocks(versionId, blocks),
+      classes: changedForPlayers(world, startedAt),
+    }
+    const found = others.filter(
+      ({ id, file }) => owners.has(plain(id)) || mods.mayHaveLeft(join(folder, 'mods', file), traces),
+    )
+    for (const { id } of found) mods.noteSeenInWorlds(id)
+    const noted = modsOf(world)
+    if (noted && found.length > 0) noteMods(world, { ...noted, mods: withMore(noted.mods, found) })
+  }
+}
+
+/** Some mods bring blocks of newer versions under the game's own name. */
+function newerBlocks(versionId: string, blocks: readonly string[]): string[] {
+  const own = blocks.flatMap(name => (name.startsWith(`${GAME}:`) ? name.slice(GAME.length + 1) : []))
+  try {
+    return mods.newerBlocks(join(paths.versions, versionId, `${versionId}.jar`), own)
+  } catch {
+    return []
+  }
+}
+
+function withMore(mods: readonly NeededMod[], others: readonly NeededMod[]): NeededMod[] {
+  return [...mods, ...others.filter(({ id }) => !mods.some(mod => mod.id === id))]
+}
+
+/** As an entry of the list. */
+function gameOf(noted: NotedMods | undefined): NeededMod[] {
+  if (!noted?.savedAt || noted.mods.some(({ id }) => id === GAME)) return []
+  return [{ ...onlyNamed(GAME), version: noted.gameVersion }]
+}
+
+/**
+ * Whether an older version has only had a short look at this world. It takes it for its own from then on, though most of it is
+ * still whole.
+ */
+export function stillNeedsNewer(gameVersion: string, world: string): boolean {
+  const game = modsOf(world)?.mods.find(({ id }) => id === GAME)
+  return game !== undefined && isLaterRelease(game.version, gameVersion)
+}
+
+/**
+ * The game only takes a mod's things out of the places that the player visits without it, so after a short look nearly all of
+ * them are still there. Whoever has noticed nothing is asked on another day before they go on.
+ */
+function stillThere(world: string, needed: readonly NeededMod[], startedAt: number): NeededMod[] {
+  const ticks = ticksOf(world)
+  if (ticks === undefined && versionOfWorld(world) === undefined) return []
+  // Without the ticks, only the evenings count.
+  const now = ticks ?? LOOK_TICKS
+  return needed
+    .map(mod => ({
+      ...mod,
+      missedSince: mod.missedSince ?? ticks ?? 0,
+      missedAt: mod.missedAt ?? startedAt,
+    }))
+    .filter(
+      ({ missedSince, missedAt }) => now - missedSince < LOOK_TICKS || startedAt - missedAt < EVENING_MS,
+    )
+}
+
+/**
+ * Whether the player seems to have copied a friend's state of this world over their own during this game. It may also have
+ * been saved here, on a disk with another clock, or a program has changed the file since.
+ */
+export function wasReplaced(game: GameWorlds, world: string): boolean {
+  const before = savedBefore(game, world)
+  return before !== undefined && savedAt(world) !== before && !wasSavedHere(world)
+}
+
+function savedBefore(game: GameWorlds, world: string): number | undefined {
+  return numberOf(memberOf(game.savedBefore, markOf(world)))
+}
