@@ -54,7 +54,8 @@ async function play(button: string): Promise<void> {
   const isBroken = existsSync(join(game, 'mods', 'Ghosts.jar'))
   order(game, ...(isBroken ? (['err java.lang.Error: Boo', 'exit 1'] as const) : []))
   const before = ended()
-  await launcher.click(button)
+  // After a game, the page may draw it anew just while a mouse would press it.
+  await launcher.waitFor(`(found => found && (found.click(), true))(document.querySelector('${button}'))`)
   await launcher.click(DEMO)
   await until(() => ended() > before)
   await howStarted(game)

@@ -25,10 +25,13 @@ export function newerBlocks(gameJar: string, blocks: readonly string[]): string[
 export function mayHaveLeft(jarPath: string, { blocks, classes }: Traces): boolean {
   if (blocks.length === 0 && classes.length === 0) return false
   try {
-    return lookInto(
-      jarPath,
-      archive => blocksIn(archive).some(name => blocks.includes(name)) || changes(archive, classes),
-    )
+    return lookInto(jarPath, archive => {
+      const { environment, mixins } = fieldsOf(readJson(archive, 'fabric.mod.json')) ?? {}
+      // It only changes what its player sees.
+      if (environment === 'client') return false
+      const isOwn = (name: string) => blocks.includes(name)
+      return blocksIn(archive).some(isOwn) || changes(archive, mixins, classes)
+    })
   } catch {
     // The player may have removed it since.
     return false
@@ -39,10 +42,8 @@ function blocksIn(archive: ZipArchive): string[] {
   return archive.fileNames().flatMap(name => BLOCK_FILE.exec(name)?.[1] ?? [])
 }
 
-/** Whether the mod changes one of these classes for more than what its player sees. */
-function changes(archive: ZipArchive, classes: readonly string[]): boolean {
-  const { environment, mixins: configs } = fieldsOf(readJson(archive, 'fabric.mod.json')) ?? {}
-  if (classes.length === 0 || environment === 'client') return false
+/** Whether one of these lists of mixins has one for these classes. */
+function changes(archive: ZipArchive, configs: unknown, classes: readonly string[]): boolean {
   return (listOf(configs, nameOfConfig) ?? []).some(config => {
     const { package: folder, mixins, server } = fieldsOf(readJson(archive, config)) ?? {}
     const names = [mixins, server].flatMap(list => listOf(list, textOf) ?? [])

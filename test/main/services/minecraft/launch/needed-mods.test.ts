@@ -550,6 +550,7 @@ test('a world needs the mod without which its players or places would lose somet
     const { id, dir } = emptyInstance()
     writeFileSync(join(dir, `${name}.jar`), mod)
     writeFileSync(join(dir, 'preview.jar'), changing('preview', 'class_1730', 'client'))
+    mkdirSync(join(pathOf(id, 'Home'), 'region', 'r.7.7.mca'), { recursive: true })
     writeFileSync(
       join(dir, 'stones.jar'),
       fabricMod('stones', {}, { 'assets/minecraft/blockstates/stone.json': '{}' }),

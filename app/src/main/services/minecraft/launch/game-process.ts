@@ -275,12 +275,13 @@ function hasExited({ child }: RunningGame): boolean {
  */
 export async function endGame(): Promise<void> {
   const game = running
-  if (!game) return
-  kill()
-  countPlayTime(game, null)
-  await untilEnded(game)
-  if (running === game) endLater()
-  else await lookedBack
+  if (game) {
+    kill()
+    countPlayTime(game, null)
+    await untilEnded(game)
+    if (running === game) return endLater()
+  }
+  await lookedBack
 }
 
 /** The next game must know what this one has left in its worlds. */

@@ -1,6 +1,7 @@
 /** Notes which mods worlds need, because a game has opened them with these, or has left something of them there. */
 import { join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
+import { changedAt } from '../../../util/file-times.js'
 import { memberOf, numberOf } from '../../../util/json.js'
 import { worldsIn } from '../../instance-removal.js'
 import * as instances from '../../instances.js'
@@ -101,16 +102,19 @@ export async function noteSeenMods({
   const others = readWorldMods(otherMods)?.mods ?? []
   if (folder === undefined || others.length === 0) return
   for (const world of worldsIn(folder)) {
+    if (changedAt(join(world, 'level.dat')) < startedAt) continue
     const blocks = [...(await blocksIn(world, startedAt))]
     const owners = new Set(blocks.map(name => plain(name.split(':')[0] ?? '')))
     const traces = {
       blocks: newerBlocks(versionId, blocks),
       classes: changedForPlayers(world, startedAt),
     }
+    const makers = others.filter(({ id }) => owners.has(plain(id)))
+    for (const { id } of makers) mods.noteSeenInWorlds(id)
+    // Others may have done the same, so only this world seems to need these.
     const found = others.filter(
-      ({ id, file }) => owners.has(plain(id)) || mods.mayHaveLeft(join(folder, 'mods', file), traces),
+      mod => makers.includes(mod) || mods.mayHaveLeft(join(folder, 'mods', mod.file), traces),
     )
-    for (const { id } of found) mods.noteSeenInWorlds(id)
     const noted = modsOf(world)
     if (noted && found.length > 0) noteMods(world, { ...noted, mods: withMore(noted.mods, found) })
   }

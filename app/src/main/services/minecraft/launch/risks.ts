@@ -34,6 +34,8 @@ import { stillNeedsNewer } from './played-worlds.js'
 import { modsOf } from './world-mods.js'
 
 const NAMED = 3
+/** Whoever doesn't find a world among the names takes it for safe. */
+const WORLDS_NAMED = 6
 const ABANDONED_MS = 60 * 24 * 60 * 60 * 1000
 const TICKS_PER_HOUR = 60 * 60 * 20
 const LEFT_BY_GAMES = ['logs', 'options.txt']
@@ -292,12 +294,14 @@ function stakeOf(kind: RiskKind, things: readonly string[], worlds: readonly str
   return [...things, ...worlds.map(markOf)].map(thing => partOf(kind, thing))
 }
 
-/** Those first that have most to lose. */
+/** First the one that the player will probably open, then those that have most to lose. */
 export function worldNames(worlds: readonly string[]): string {
-  return someOf(worlds.toSorted(byWorth).map(nameOfWorld))
+  const [latest = []] = worlds.toSorted((one, other) => savedAt(other) - savedAt(one))
+  const others = worlds.filter(world => world !== latest).sort(byWorth)
+  return someOf([latest, others].flat().map(nameOfWorld), WORLDS_NAMED)
 }
 
-export function someOf(names: readonly string[]): string {
-  const more = names.length - NAMED
-  return names.slice(0, NAMED).join(', ') + (more > 0 ? ` and ${more} more` : '')
+export function someOf(names: readonly string[], most = NAMED): string {
+  const more = names.length - most
+  return names.slice(0, most).join(', ') + (more > 0 ? ` and ${more} more` : '')
 }

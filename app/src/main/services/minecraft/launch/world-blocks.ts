@@ -23,7 +23,7 @@ const BLOCK = /^[\w.-]{1,64}:[\w./-]{1,200}$/
 
 /** Their names, such as “minecraft:stone”. Regions that can't be read are left out. */
 export async function blocksIn(world: string, since: number): Promise<Set<string>> {
-  const entries = await readdir(world, { recursive: true, withFileTypes: true })
+  const entries = await readdir(world, { recursive: true, withFileTypes: true }).catch(() => [])
   const regions = entries
     .filter(({ name, parentPath }) => name.endsWith('.mca') && basename(parentPath) === 'region')
     .map(({ name, parentPath }) => join(parentPath, name))
@@ -33,7 +33,11 @@ export async function blocksIn(world: string, since: number): Promise<Set<string
   const saved = times.filter(({ time }) => time >= since).sort((one, other) => other.time - one.time)
   const names = new Set<string>()
   for (const { file } of saved.slice(0, MOST_REGIONS)) {
-    for await (const chunk of chunksOf(file, since)) addNames(chunk, names)
+    try {
+      for await (const chunk of chunksOf(file, since)) addNames(chunk, names)
+    } catch {
+      // The game can play with damaged ones.
+    }
   }
   return names
 }

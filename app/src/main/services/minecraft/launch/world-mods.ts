@@ -51,6 +51,9 @@ const MAX_BYTES = 256 * 1024
 /** The player reads these. */
 const TEXT_LENGTH = 60
 
+/** Each mod of hundreds of worlds is compared with each that is here. */
+const plainIds = new Map<string, string>()
+
 const log = logger.scope('launch')
 
 /** Undefined if nobody has noted anything. */
@@ -118,5 +121,9 @@ export function onlyNamed(name: string): NeededMod {
 
 /** Worlds name mods in another spelling. */
 export function plain(id: string): string {
-  return id.toLowerCase().replaceAll(/[_-]/g, '')
+  const known = plainIds.get(id)
+  if (known !== undefined) return known
+  const found = id.toLowerCase().replaceAll(/[_-]/g, '')
+  plainIds.set(id, found)
+  return found
 }
