@@ -461,20 +461,25 @@ test('each jar is copied once, a different one with the same name gets another, 
   assert.deepEqual(existsSync(paths.temp) ? readdirSync(paths.temp) : [], [])
 })
 
-test('a modpack that mostly names its mods is no complete install', async () => {
-  const { id } = emptyInstance()
-  const pack = join(root, 'winter.zip')
+test('an archive with more than mods says what is missing', async () => {
   const list = { minecraft: { version: '1.21.11' }, files: [{ projectID: 1 }, { projectID: 2 }] }
-  writeFileSync(
-    pack,
-    jar({ 'manifest.json': JSON.stringify(list), 'overrides/mods/own.jar': fabricMod('own') }),
-  )
-  const { installed, failed } = await mods.install(id, [pack])
-  assert.deepEqual(
-    installed.map(({ name }) => name),
-    ['own.jar'],
-  )
-  assert.match(failed[0]?.reason ?? '', /needs 2 files that its own launcher downloads/)
+  const own = fabricMod('own')
+  const cases: [files: Record<string, Buffer | string>, count: number, reason: RegExp][] = [
+    [
+      { 'manifest.json': JSON.stringify(list), 'overrides/mods/own.jar': own },
+      1,
+      /needs 2 files that its own launcher downloads/,
+    ],
+    [{ 'mods/own.jar': own, 'saves/Home/level.dat': '', 'kubejs/blocks.js': '' }, 1, /: saves, kubejs\.$/],
+    [{ 'Home/level.dat': '' }, 0, /world belongs into .*saves\.$/],
+  ]
+  for (const [files, count, reason] of cases) {
+    const pack = join(root, 'winter.zip')
+    writeFileSync(pack, jar(files))
+    const { installed, failed } = await mods.install(emptyInstance().id, [pack])
+    assert.equal(installed.length, count)
+    assert.match(failed[0]?.reason ?? '', reason)
+  }
 })
 
 test("a mod that an antivirus deletes right away doesn't count as installed", async () => {

@@ -53,6 +53,8 @@ const DEVICE_NAME = /^(con|prn|aux|nul|com[\d¹²³]|lpt[\d¹²³])\s*\./i
 /** What the two common kinds of modpacks call their list. */
 const PACK_LISTS = ['manifest.json', 'modrinth.index.json']
 const MAX_LIST_BYTES = 4 * 1024 * 1024
+/** What players bring together with their mods. Some worlds have blocks from the scripts of a modpack. */
+const COMPANION = /(?:^|\/)(saves|config|kubejs|scripts|datapacks)\//
 /** Folder for macOS's own notes about the files of an archive. */
 const MAC_NOTES = '__MACOSX'
 
@@ -150,7 +152,12 @@ async function* placeFromArchive(path: string, dir: string, onCopy: OnCopy): Asy
     const jars = archive.entryList.filter(({ name, isDirectory }) => !isDirectory && isJarEntry(name))
     const others = modsNamedIn(archive)
     const incomplete = `This modpack also needs ${amount(others, 'file')} that its own launcher downloads. Install its other mods before you open its worlds.`
-    if (jars.length === 0) throw new Error(others > 0 ? incomplete : 'There are no mods in this archive.')
+    const saves = join(dirname(dir), 'saves')
+    if (jars.length === 0) {
+      const isWorld = archive.fileNames().some(name => posix.basename(name) === 'level.dat')
+      const hint = isWorld ? ` Its world belongs into a folder of its own in ${saves}.` : ''
+      throw new Error(others > 0 ? incomplete : `There are no mods in this archive.${hint}`)
+    }
     const total = jars.reduce((sum, { uncompressedSize }) => sum + uncompressedSize, 0)
     if (total > MAX_ARCHIVE_BYTES) throw new Error('The mods in this archive are too large.')
     staging = await stagingFolder()
@@ -162,6 +169,12 @@ async function* placeFromArchive(path: string, dir: string, onCopy: OnCopy): Asy
       yield await placeModFile(file, posix.basename(entry.name), dir, copied => onCopy(copied, place))
     }
     if (others > 0) throw new Error(incomplete)
+    const companions = [...new Set(archive.names().flatMap(name => COMPANION.exec(name)?.[1] ?? []))]
+    if (companions.length > 0) {
+      throw new Error(
+        `Only its mods were installed. It also has these folders, which its worlds may need: ${companions.join(', ')}.`,
+      )
+    }
   } finally {
     archive.close()
     if (staging) await rm(staging, { recursive: true, force: true }).catch(() => {})

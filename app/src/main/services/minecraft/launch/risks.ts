@@ -51,7 +51,7 @@ const LACKS: Record<
   misplaced: (names, instanceId) =>
     `These lie in a folder or an archive, where the game doesn’t look: ${names}. Put the mods themselves into ${instances.modsPath(instanceId)} first.`,
   removed: (names, instanceId) =>
-    `You’ve removed these: ${names}. If you want them back, they’re still in ${mods.trashFolder(instanceId)}.`,
+    `You’ve removed these: ${names}. If you want them back, drop their files onto the Mods page. Each is still in a folder of its own in ${mods.trashFolder(instanceId)}.`,
   strange: names => `You don’t have these: ${names}. Install them first.`,
   forged: names => `The mods of ${names} can’t be in this game.`,
   off: (names, _, { gameVersion }, canGoBack) =>
