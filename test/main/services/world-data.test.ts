@@ -4,7 +4,14 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { gzipSync } from 'node:zlib'
-import { isCopyOf, isPlain, nameOfWorld, savedAt, wasPlayedAfter } from '#app/main/services/world-data.js'
+import {
+  isCopyOf,
+  isForged,
+  isPlain,
+  nameOfWorld,
+  savedAt,
+  wasPlayedAfter,
+} from '#app/main/services/world-data.js'
 import * as nbt from '#app/main/util/nbt.js'
 import { remove } from '../../remove.js'
 
@@ -51,6 +58,11 @@ test('a world tells whether mods were there, and whether a much newer version ha
   ]
   for (const [folder, names, expected] of cases)
     assert.equal(isPlain(save(folder, packs(...names))), expected)
+  const openedBy = (...brands: string[]): [string, nbt.NbtTag][] => [
+    ['ServerBrands', nbt.list(nbt.TAG.STRING, brands.map(nbt.string))],
+  ]
+  assert.equal(isForged(save('Neo', openedBy('vanilla', 'neoforge'))), true)
+  assert.equal(isForged(save('Moved', openedBy('neoforge', 'fabric'))), false)
   const home = save('Newer', [['Version', nbt.compound([['Name', nbt.string('1.21.11')]])]])
   const releases = ['1.20.4', '1.21.10', '26.2', '25w14a']
   assert.deepEqual(

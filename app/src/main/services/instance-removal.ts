@@ -10,7 +10,7 @@ import { codeOf, messageOf } from '../util/errors.js'
 import { diskTrouble, listFolder, replace } from '../util/files.js'
 import { logger } from '../util/logger.js'
 import { paths } from './paths.js'
-import { byWorth, nameOfWorld } from './world-data.js'
+import { mostWanted, nameOfWorld } from './world-data.js'
 
 interface Look {
   folder: string
@@ -31,8 +31,8 @@ const OF_WORLDS: ReadonlySet<string> = new Set([
   ...['region', 'stats'],
 ])
 /**
- * Before a newer version opens a world, the game offers to keep a copy in `backups`. Mods that do so regularly have
- * similar folders, and players put their own copies beside the worlds.
+ * The game can keep copies of worlds in `backups`. Mods that do so regularly have similar folders, and players put their
+ * own copies beside the worlds.
  */
 const KEEPS_WORLDS = /backup|(^|[\\/])saves$/i
 const ARCHIVE = /\.(zip|7z|rar|tar|tgz|gz|xz|zst)$/i
@@ -62,7 +62,7 @@ export function filesOf(id: string, current: string): Omit<InstanceFiles, 'retur
   return {
     folder: existsSync(home) ? home : null,
     worlds: worlds.length,
-    worldNames: worlds.toSorted(byWorth).map(nameOfWorld),
+    worldNames: mostWanted(worlds).map(nameOfWorld),
     backups: backups.length,
     elsewhere: isElsewhere ? { folder: stays, worlds: worldsIn(current).length } : null,
     unread: all.find(({ isUnread }) => isUnread)?.folder ?? null,

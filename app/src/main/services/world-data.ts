@@ -23,6 +23,8 @@ interface WorldData {
   notes: string[]
   /** The number from which its landscape was made; undefined if it doesn't say. */
   seed: bigint | undefined
+  /** The id of the player who had it open last, without hyphens; undefined if it doesn't say. */
+  player: string | undefined
 }
 
 /** Real files have some kilobytes, but players also download worlds. */
@@ -63,6 +65,7 @@ const NOTHING: WorldData = {
   isPlain: undefined,
   notes: [],
   seed: undefined,
+  player: undefined,
 }
 
 /** By the file and its state. Players have hundreds of worlds, and each start of a game asks several times about all. */
@@ -75,9 +78,10 @@ export function nameOfWorld(world: string): string {
   return name && name !== folder ? `“${name}” (folder “${folder}”)` : `“${folder}”`
 }
 
-/** Sorts worlds: those first that were played for longest, and so have most to lose. */
-export function byWorth(one: string, other: string): number {
-  return (ticksOf(other) ?? 0) - (ticksOf(one) ?? 0) || savedAt(other) - savedAt(one)
+/** First the one that the player will probably open next, then those that were played for longest, and so have most to lose. */
+export function mostWanted(worlds: readonly string[]): string[] {
+  const [latest = [], ...others] = worlds.toSorted((one, other) => savedAt(other) - savedAt(one))
+  return [latest, others.sort((one, other) => (ticksOf(other) ?? 0) - (ticksOf(one) ?? 0))].flat()
 }
 
 /** Whether a world seems to be a copy of another one, though its folder has another name. Many worlds have the same first name. */
@@ -158,6 +162,11 @@ export function ticksOf(world: string): number | undefined {
   return dataOf(world).ticks
 }
 
+/** The id of the player who had this world open last, without hyphens. */
+export function lastPlayerOf(world: string): string | undefined {
+  return dataOf(world).player
+}
+
 /** Whether the player has only had a look at this world, as to try a mod in it. */
 export function isHardlyPlayed(world: string): boolean {
   return (dataOf(world).ticks ?? TRIED_TICKS) < TRIED_TICKS
@@ -185,7 +194,8 @@ function readData(file: string): WorldData {
   try {
     const level = gunzipSync(readFileSync(file), { maxOutputLength: MAX_LEVEL_BYTES })
     const isForged = FORGE_MARKS.some(mark => level.includes(mark))
-    return { ...NOTHING, isForged, ...readLevel(level) }
+    const data = readLevel(level)
+    return { ...NOTHING, ...data, isForged: isForged || data.isForged === true }
   } catch {
     return NOTHING
   }
@@ -197,6 +207,7 @@ function readLevel(level: Buffer): Partial<WorldData> {
   const enabled = textsIn(packs)
   // Whatever has ever opened it.
   const brands = textsIn(memberOf(data, 'ServerBrands'))
+  const isForged = brands.some(name => /forge$/i.test(name ?? '')) && !brands.includes('fabric')
   const lastPlayed = memberOf(data, 'LastPlayed')
   const time = memberOf(data, 'Time')
   // The first one since 1.16.
@@ -208,6 +219,7 @@ function readLevel(level: Buffer): Partial<WorldData> {
       .trim()
       .slice(0, NAME_LENGTH),
     version: asString(memberOf(memberOf(data, 'Version'), 'Name')),
+    isForged,
     savedAt: lastPlayed?.type === TAG.LONG ? Number(lastPlayed.value) : undefined,
     ticks: time?.type === TAG.LONG ? Number(time.value) : undefined,
     isPlain:
@@ -218,7 +230,23 @@ function readLevel(level: Buffer): Partial<WorldData> {
     mods: enabled.flatMap(name => PACK_OF_MOD.exec(name ?? '')?.[1] ?? []).slice(0, MOST_MODS),
     notes: NOTED_SINCE.map(([name]) => name).filter(name => memberOf(data, name)),
     seed: seed?.type === TAG.LONG ? seed.value : undefined,
+    player: playerIn(memberOf(data, 'Player')),
   }
+}
+
+function playerIn(player: NbtTag | undefined): string | undefined {
+  const id = memberOf(player, 'UUID')
+  if (id?.type === TAG.INT_ARRAY) return [...id.value].map(part => hexOf(BigInt(part), 32)).join('')
+  // Before 1.16.
+  const parts = ['UUIDMost', 'UUIDLeast'].map(name => memberOf(player, name))
+  const found = parts.flatMap(part => (part?.type === TAG.LONG ? hexOf(part.value, 64) : []))
+  return found.length === 2 ? found.join('') : undefined
+}
+
+function hexOf(value: bigint, bits: number): string {
+  return BigInt.asUintN(bits, value)
+    .toString(16)
+    .padStart(bits / 4, '0')
 }
 
 /** Undefined if the list of Forge's mods is too long, for example. */

@@ -13,7 +13,7 @@ import { fits } from '#app/main/services/mods/version-ranges.js'
 function mod(name: string, needs: string[] = [], ...copies: string[]): ModFile {
   const part = (text: string, needs: string[]) => {
     const [id = '', version = '1'] = text.split(' ')
-    return { ids: [id], version, needs: needs.map(needOf) }
+    return { ids: [id], version, needs: needs.map(needOf), blockOwners: [] }
   }
   return { name, own: [part(name, needs)], inner: copies.map(copy => part(copy, [])) }
 }
@@ -65,7 +65,7 @@ test('a mod can run as long as one of the mods that meet its requirement is left
 
 test('files with an id in common are versions of one mod, and the newest gives it its name', () => {
   const file = (name: string, version: string, ...ids: string[]): ModFile => {
-    return { name, own: [{ ids, version, needs: [] }], inner: [] }
+    return { name, own: [{ ids, version, needs: [], blockOwners: [] }], inner: [] }
   }
   const joined = joinVersions([
     file('old.jar', '1.9', 'lib'),

@@ -9,6 +9,8 @@ export interface ModPart {
   ids: readonly string[]
   version: string
   needs: readonly Need[]
+  /** The names under which its blocks are in worlds. Mostly its id, but not for all mods. */
+  blockOwners: readonly string[]
 }
 
 export interface Need {
@@ -17,6 +19,7 @@ export interface Need {
   ranges: readonly string[]
 }
 
+const BLOCK_OWNER = /^assets\/([^/]+)\/blockstates\//
 const INNER_JAR = /^META-INF\/(jars|jarjar)\/[^/]+\.jar$/i
 const MAX_JARS = 300
 const MAX_JAR_BYTES = 64 * 1024 * 1024
@@ -72,9 +75,10 @@ async function* archivesIn(jarPath: string): AsyncGenerator<ZipArchive> {
 
 function partIn(archive: ZipArchive): ModPart[] {
   try {
-    const { id, version, provides, requires, accepts } = readModMetadata(archive)
+    const { id, version, provides, requires, accepts, entryNames } = readModMetadata(archive)
     const needs = requires.map(id => ({ id, ranges: accepts.get(id) ?? [] }))
-    return [{ ids: id ? [id, ...provides] : provides, version: version ?? '', needs }]
+    const blockOwners = [...new Set(entryNames.flatMap(name => BLOCK_OWNER.exec(name)?.[1] ?? []))]
+    return [{ ids: id ? [id, ...provides] : provides, version: version ?? '', needs, blockOwners }]
   } catch {
     return []
   }

@@ -74,9 +74,9 @@ export function formatCount(count: number, noun: string, nouns = `${noun}s`): st
 }
 
 /** The first names of a long list. */
-export function formatSome(names: readonly string[]): string {
-  const more = names.length - NAMED
-  return names.slice(0, NAMED).join(', ') + (more > 0 ? ` and ${more} more` : '')
+export function formatSome(names: readonly string[], most = NAMED): string {
+  const more = names.length - most
+  return names.slice(0, most).join(', ') + (more > 0 ? ` and ${more} more` : '')
 }
 
 /** 2 hours ago, in 3 days. */

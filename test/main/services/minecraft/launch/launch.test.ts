@@ -421,9 +421,34 @@ describe('Play', () => {
     writeFileSync(join(brought, 'level.dat'), '')
     const trains = { id: 'trains', name: 'Trains', version: '1', file: 'trains.jar' }
     noteMods(brought, { gameVersion: '1.21.11', mods: [trains], savedAt: 0 })
-    await assert.rejects(play(), { code: 'E_WORLDS', message: /may have added there.* Trains/ })
+    const both = { code: 'E_WORLDS', message: /may have added there.* Trains.*If you open “Home” now/ }
+    await assert.rejects(play(), both, 'who only reads of one takes the other for safe')
     await play({ risksWorlds: true })
     await confirmTomorrow()
+  })
+
+  it('asks before a player goes on as another one, and loses their own things', async () => {
+    serverMods.disable()
+    const { id } = instances.create({ name: 'Two players', version: '1.21.11' })
+    const tower = join(instances.gamePath(id), 'saves', 'Tower')
+    mkdirSync(join(tower, 'playerdata'), { recursive: true })
+    const save = (player: string) => {
+      const parts = player.replaceAll('-', '').match(/.{8}/g) ?? []
+      const value = Int32Array.from(parts, part => Number.parseInt(part, 16))
+      const body = nbt.compound([['UUID', { type: nbt.TAG.INT_ARRAY, value }]])
+      const data = nbt.compound([['Player', body]])
+      writeFileSync(join(tower, 'level.dat'), gzipSync(nbt.write({ root: nbt.compound([['Data', data]]) })))
+    }
+    const play = async () => {
+      await launch.launch({ instanceId: id })
+      await stop()
+    }
+    save('f'.repeat(32))
+    await play()
+    writeFileSync(join(tower, 'playerdata', `${ANNA.uuid}.dat`), '')
+    await assert.rejects(play(), { code: 'E_WORLDS', message: /Another player had “Tower” open last/ })
+    save(ANNA.uuid)
+    await play()
   })
 
   it('asks about mods that the player has chosen for worlds from another launcher, and that aren’t in the game', async () => {

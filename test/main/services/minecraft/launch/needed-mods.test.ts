@@ -201,6 +201,16 @@ test('a short look into a world without a mod doesn’t end its need for that', 
   assert.deepEqual(await missing(id), [], 'trains have crashed the game while it opened the world')
 })
 
+test('a short look with an older release of a mod doesn’t end a world’s need for the newer one', async () => {
+  const { id, dir } = emptyInstance()
+  add(dir, 'boats', '3')
+  await playHomeUntil(id, 600)
+  rmSync(join(dir, 'boats-3.jar'))
+  add(dir, 'boats', '2')
+  assert.deepEqual(await missing(id), ['boats 3: gone'])
+  assert.deepEqual(await playHomeUntil(id, 610), ['boats 3: gone'])
+})
+
 test('a short look into a world from another launcher doesn’t end its need for mods that were never here', async t => {
   const nextDay = followClock(t)
   const forged = gzipSync(nbt.write({ root: nbt.compound([['fml', nbt.compound()]]) }))
@@ -566,4 +576,18 @@ test('a world needs the mod without which its players or places would lose somet
     for (const file of readdirSync(dir)) rmSync(join(dir, file))
     assert.deepEqual(await missing(id), [`${name}: gone`])
   }
+})
+
+test('the blocks of a world from another launcher tell which mods it needs', async () => {
+  const { id, dir } = emptyInstance()
+  const regions = join(bring(id, 'Mill'), 'region')
+  mkdirSync(regions)
+  writeFileSync(join(regions, 'r.0.0.mca'), region('furniture:oak_chair'))
+  assert.deepEqual(await missing(id), ['furniture: strange'])
+  // Not every mod calls its blocks after itself.
+  writeFileSync(
+    join(dir, 'chairs.jar'),
+    fabricMod('chairs', {}, { 'assets/furniture/blockstates/oak_chair.json': '{}' }),
+  )
+  assert.deepEqual(await missing(id), [])
 })

@@ -6,7 +6,8 @@ import * as accounts from '../../accounts/index.js'
 import { lastRisks } from '../../instance-recovery.js'
 import * as instances from '../../instances.js'
 
-export type RiskKind = 'folder' | 'version' | 'older' | 'mods' | 'game' | 'forge' | 'loader' | 'search'
+export type RiskKind =
+  'folder' | 'version' | 'older' | 'mods' | 'game' | 'forge' | 'loader' | 'search' | 'player'
 
 export interface Risk {
   /** For the player. */
@@ -66,16 +67,15 @@ export function refuseUnknown(
     return until > Date.now() && since > Date.now() - SITTING_MS
   }
   const unknown = risks.filter(({ stake, isMinor }) => !stake.every(part => isKnown(part, isMinor)))
+  const isOpen = (part: string) => known.get(answerTo(part)) !== FOR_GOOD
+  // Whoever reads of some worlds takes the others for safe, so a question also names those of earlier ones.
+  const recalled = risks.filter(risk => !unknown.includes(risk) && risk.stake.some(isOpen))
+  const reminder = recalled.flatMap(({ reminder = [] }) => reminder).join(' ')
   if (unknown.length === 0) {
     const isNextDay = lastGame < Date.now() - EVENING_MS
-    const isOpen = (part: string) => known.get(answerTo(part)) !== FOR_GOOD
-    const recalled = risksWorlds
-      ? []
-      : risks.filter(({ isMinor, stake }) => (isNextDay || !isMinor) && stake.some(isOpen))
-    return {
-      stake: risks.flatMap(({ stake }) => stake),
-      reminder: recalled.flatMap(({ reminder = [] }) => reminder).join(' '),
-    }
+    const isDue =
+      !risksWorlds && recalled.some(({ isMinor, reminder }) => reminder && (isNextDay || !isMinor))
+    return { stake: risks.flatMap(({ stake }) => stake), reminder: isDue ? reminder : '' }
   }
   const stake = unknown.flatMap(({ stake }) => stake)
   const isOnly = (kind: RiskKind) => stake.every(part => part.startsWith(partOf(kind, '')))
@@ -85,7 +85,7 @@ export function refuseUnknown(
   // Otherwise, the player is reminded until then, and may have had enough of that.
   const isOver = isLast && unknown.every(({ reminder }) => reminder === undefined)
   asked.set(instanceId, { stake, countsMs: isOver ? FOR_GOOD : isLast ? TWO_MONTHS_MS : EVENING_MS })
-  const reasons = unknown.map(({ reason }) => reason).join(' ')
+  const reasons = [...unknown.map(({ reason }) => reason), reminder].join(' ').trim()
   if (isOnly('folder')) throw new CodedError(FAILURES.away, reasons)
   const pause = isLast ? 'for two months' : 'as long as you go on playing'
   const end = isOver ? 'You won’t be asked about this again.' : `You won’t be asked again ${pause}.`

@@ -31,6 +31,8 @@ export interface GameMods {
   neverArrived: readonly string[]
   /** The ids of all mods inside the jars of those that are loaded. */
   idsInside(): Promise<readonly string[]>
+  /** Under which names their blocks are in worlds, as far as their jars tell. */
+  blockOwners(): Promise<readonly string[]>
   removedFiles(): ReturnType<typeof mods.removedFiles>
 }
 
@@ -49,6 +51,7 @@ export async function modsInGame(instanceId: string): Promise<GameMods> {
   const releases = new Map<string, Promise<readonly ListedMod[]>>()
   const isHere = (name: string) =>
     listed.some(({ displayName, baseName }) => displayName === name || baseName === name)
+  const parts = once(() => partsOf(loaded))
   return {
     gameVersion: instance.version,
     isForeign,
@@ -68,7 +71,8 @@ export async function modsInGame(instanceId: string): Promise<GameMods> {
     neverArrived: mods.neverArrived(instanceId).filter(name => !isHere(name)),
     // These take time, and mostly nobody needs them.
     misplaced: once(() => mods.misplacedFiles(instanceId, instance.version, listed)),
-    idsInside: once(() => idsIn(loaded)),
+    idsInside: once(async () => (await parts()).flatMap(({ ids }) => ids)),
+    blockOwners: once(async () => (await parts()).flatMap(({ blockOwners }) => blockOwners)),
     removedFiles: once(() => players.flatMap(mods.removedFiles)),
   }
 }
@@ -81,9 +85,9 @@ function once<T>(find: () => T): () => T {
   }
 }
 
-async function idsIn(loaded: readonly ListedMod[]): Promise<string[]> {
+async function partsOf(loaded: readonly ListedMod[]): Promise<mods.ModPart[]> {
   const parts = await Promise.all(loaded.map(({ file }) => (file ? mods.readParts(file) : [])))
-  return parts.flat().flatMap(({ ids }) => ids)
+  return parts.flat()
 }
 
 /** What worlds that are opened in this game will need. */

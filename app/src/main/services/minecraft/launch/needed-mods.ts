@@ -10,6 +10,7 @@ import * as mods from '../../mods/index.js'
 import { compareVersions } from '../../mods/version-ranges.js'
 import { isForged, isPlain, modsNamedBy, savedAt, writtenAt } from '../../world-data.js'
 import { contentOf, type GameMods } from './game-mods.js'
+import { blocksIn, ownersOf } from './world-blocks.js'
 import {
   GAME,
   LOOK_TICKS,
@@ -48,6 +49,8 @@ export interface MissingMod {
 const BROUGHT_MS = 7 * 24 * 60 * 60 * 1000
 /** And how long it can take them to begin with that. */
 const UNTIL_FIRST_MS = 30 * 24 * 60 * 60 * 1000
+/** What a player has visited in this time before they left a world tells which mods were there. */
+const LAST_HOURS_MS = 3 * 60 * 60 * 1000
 /** In place of its mods. */
 const FORGE = 'Forge'
 
@@ -190,11 +193,26 @@ function neverLoaded(game: GameMods): MissingMod[] {
 /** What a world from another launcher names and that isn't here. The game forgets these names as soon as it opens it. */
 async function strangeMods(world: string, game: GameMods): Promise<NeededMod[]> {
   if (isForged(world)) return [onlyNamed(FORGE)]
-  const named = new Set(modsNamedBy(world))
-  if (named.size === 0) return []
+  const owners = modsOf(world) || isPlain(world) ? [] : await blockOwnersIn(world)
+  if (modsNamedBy(world).length === 0 && owners.length === 0) return []
   const ids = game.loaded.flatMap(({ modId, provides = [] }) => [modId ?? '', ...provides])
-  const present = new Set([...ids, ...(await game.idsInside())].map(plain))
-  return [...named].filter(name => !present.has(plain(name))).map(onlyNamed)
+  const present = new Set([GAME, ...ids, ...(await game.idsInside())].map(plain))
+  const isStrange = (name: string) => !present.has(plain(name))
+  const named = modsNamedBy(world).filter(isStrange)
+  const ofBlocks = owners.some(isStrange) ? await game.blockOwners() : []
+  const unknown = owners.filter(name => isStrange(name) && !ofBlocks.includes(name))
+  return [...new Set([...named, ...unknown])].map(onlyNamed)
+}
+
+/** By the world and its state: each start of a game asks several times. */
+const known = new Map<string, Promise<string[]>>()
+
+/** The mods whose blocks are where the player was last. */
+function blockOwnersIn(world: string): Promise<string[]> {
+  const key = `${savedAt(world)} ${world}`
+  const found = known.get(key) ?? blocksIn(world, savedAt(world) - LAST_HOURS_MS).then(ownersOf)
+  known.set(key, found)
+  return found
 }
 
 /** Nobody has ever seen this mod here. */

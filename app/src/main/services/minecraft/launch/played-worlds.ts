@@ -6,6 +6,7 @@ import { memberOf, numberOf } from '../../../util/json.js'
 import { worldsIn } from '../../instance-removal.js'
 import * as instances from '../../instances.js'
 import * as mods from '../../mods/index.js'
+import { compareVersions } from '../../mods/version-ranges.js'
 import { paths } from '../../paths.js'
 import {
   isLaterRelease,
@@ -21,7 +22,7 @@ import type { GameMods } from './game-mods.js'
 import type { GameWorlds, NotedGame } from './launch-notes.js'
 import { needsOf } from './needed-mods.js'
 import { changedForPlayers } from './player-items.js'
-import { blocksIn } from './world-blocks.js'
+import { blocksIn, ownersOf } from './world-blocks.js'
 import {
   GAME,
   LOOK_TICKS,
@@ -74,11 +75,19 @@ export function noteOpenWorlds(game: GameWorlds & Pick<NotedGame, 'folder' | 'st
     // Some mods are only known by their blocks in worlds, and the launcher may have been closed before it saw these.
     const isNoted = ({ id }: NeededMod) => noted?.mods.some(mod => mod.id === id)
     const present = [...played.mods, ...(readWorldMods(game.otherMods)?.mods ?? []).filter(isNoted)]
-    const others = kept.filter(({ id }) => !present.some(mod => mod.id === id))
+    // After a short look with an older release, the world still has what only the newer one knows.
+    const isThere = (mod: NeededMod) =>
+      present.some(
+        ({ id, version }) =>
+          id === mod.id &&
+          (noted?.gameVersion !== played.gameVersion || compareVersions(version, mod.version) >= 0),
+      )
+    const others = kept.filter(mod => !isThere(mod))
+    const there = present.filter(({ id }) => !others.some(mod => mod.id === id))
     const ticks = ticksOf(world)
     // The game also saves a world that it only begins to open before a mod crashes it.
     const moved = ticks === undefined || noted?.ticks === undefined ? OPENED_TICKS : ticks - noted.ticks
-    const content = { ...played, mods: [...present, ...others], ...(ticks !== undefined && { ticks }) }
+    const content = { ...played, mods: [...there, ...others], ...(ticks !== undefined && { ticks }) }
     // A backup goes back in time.
     const isOpened = moved < 0 || moved >= OPENED_TICKS
     // In a round, the others are only off for a while.
@@ -104,7 +113,7 @@ export async function noteSeenMods({
   for (const world of worldsIn(folder)) {
     if (changedAt(join(world, 'level.dat')) < startedAt) continue
     const blocks = [...(await blocksIn(world, startedAt))]
-    const owners = new Set(blocks.map(name => plain(name.split(':')[0] ?? '')))
+    const owners = new Set(ownersOf(blocks).map(plain))
     const traces = {
       blocks: newerBlocks(versionId, blocks),
       classes: changedForPlayers(world, startedAt),

@@ -3,7 +3,7 @@
  * and without these the game deletes whatever it finds there.
  */
 import { readdirSync, readFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { gunzipSync } from 'node:zlib'
 import { messageOf } from '../../../util/errors.js'
 import { changedAt } from '../../../util/file-times.js'
@@ -51,6 +51,12 @@ export function changedForPlayers(world: string, since: number): string[] {
     .filter(file => file.endsWith('.dat') && changedAt(file) >= since)
     .flatMap(readPlayer)
   return PLACES.filter(({ isLarger }) => players.some(isLarger)).flatMap(({ classes }) => classes)
+}
+
+/** Whether this player has things of their own in this world, and not only as the one who has opened it. */
+export function hasThings(world: string, player: string): boolean {
+  const files = FOLDERS.flatMap(folder => filesIn(join(world, folder)))
+  return files.some(file => basename(file).replaceAll('-', '') === `${player}.dat`)
 }
 
 function filesIn(folder: string): string[] {

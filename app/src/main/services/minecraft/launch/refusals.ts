@@ -17,6 +17,7 @@ import {
   loaderRisk,
   modRisks,
   newerWorlds,
+  playerRisk,
   searchRisk,
   upgradeRisk,
   versionRisk,
@@ -103,6 +104,7 @@ export async function refuseRisks(
     ...lostMods,
     // A search for a broken mod says that its games are for new worlds.
     request.searchRound ? await searchRisk(instanceId, inGame) : forgeRisk(instanceId),
+    playerRisk(instanceId),
     withoutLoader !== null && loaderRisk(instanceId, inGame, withoutLoader, newer),
   ]
   return refuseUnknown(

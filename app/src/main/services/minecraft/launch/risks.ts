@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import type { LaunchRequest } from '../../../../shared/records/launch.js'
 import { gameOf } from '../../../../shared/version-name.js'
 import { bornAt } from '../../../util/file-times.js'
+import * as accounts from '../../accounts/index.js'
 import { foreignVersion, knowsGame, missedWorlds, wasPlayedIn } from '../../instance-recovery.js'
 import { worldsIn } from '../../instance-removal.js'
 import * as instances from '../../instances.js'
@@ -13,12 +14,13 @@ import { compareVersions } from '../../mods/version-ranges.js'
 import { paths } from '../../paths.js'
 import {
   ASKING_SINCE,
-  byWorth,
   isCopyOf,
   isForged,
   isHardlyPlayed,
   isNewerThan,
+  lastPlayerOf,
   markOf,
+  mostWanted,
   nameOfWorld,
   savedAt,
   ticksOf,
@@ -31,6 +33,7 @@ import { AFTER_LOOK, partOf, type Risk, type RiskKind } from './agreed-risks.js'
 import { contentOf, type GameMods } from './game-mods.js'
 import { type Lack, mayHaveMods, missingIn } from './needed-mods.js'
 import { stillNeedsNewer } from './played-worlds.js'
+import { hasThings } from './player-items.js'
 import { modsOf } from './world-mods.js'
 
 const NAMED = 3
@@ -124,8 +127,11 @@ export function versionRisk(
   newer: readonly string[],
 ): Risk {
   const game = gameOf(versionId)
+  const [played, ...others] = new Set(newer.map(versionOfWorld))
+  // In a newer one still, they couldn't go back.
+  const theirs = played && others.length === 0 ? played : 'the version that you played before'
   return {
-    reason: `Newer versions have saved worlds here: ${worldNames(newer)}. If you open one in ${game}, you can lose everything in it. Choose a newer version for them.`,
+    reason: `Newer versions have saved worlds here: ${worldNames(newer)}. If you open one in ${game}, you can lose everything in it. Choose ${theirs} for them.`,
     stake: stakeOf('version', [version.chain[0] ?? versionId, ...newer.map(worthOf)], []),
     reminder: `If you open ${worldNames(newer)} in ${game}, you can lose everything in it.`,
   }
@@ -181,7 +187,7 @@ export async function modRisks(
       return names.length > 0 ? LACKS[lack](someOf([...new Set(names)]), instanceId, inGame, canGoBack) : []
     })
     const atStake = [...new Set(lost.map(({ world }) => world))]
-    const whatIsLost = `If you open ${worldNames(atStake)} now, ${LOSSES[loss]} there is lost.`
+    const whatIsLost = `If you open ${theseOf(instanceId, atStake)} now, ${LOSSES[loss]} there is lost.`
     const isDecided = lost.every(({ lack, wasMissed }) => lack === 'removed' || wasMissed)
     const isSmall = loss !== 'mods' || isDecided || atStake.every(isMinor)
     const names = [...new Set(lost.map(({ name }) => name))]
@@ -227,7 +233,7 @@ export async function searchRisk(instanceId: string, inGame: GameMods): Promise<
     if ((await missingIn(world, inGame)).some(({ lack }) => lack === 'off')) worlds.push(world)
   }
   if (worlds.length === 0) return false
-  const whatIsLost = `If you open ${worldNames(worlds)} now, everything there from mods that are off is lost.`
+  const whatIsLost = `If you open ${theseOf(instanceId, worlds)} now, everything there from mods that are off is lost.`
   return {
     reason: whatIsLost,
     stake: stakeOf('search', [String(search.startedAt)], worlds),
@@ -254,6 +260,21 @@ function isWanted(world: string): boolean {
 function lossOf(lack: Lack, isBrought: boolean): keyof typeof LOSSES {
   if (lack === 'older' || lack === 'unfit') return 'older'
   return isBrought && lack !== 'strange' ? 'brought' : 'mods'
+}
+
+/** The game gives whoever opens a world the place and the things of the player who did so last. */
+export function playerRisk(instanceId: string): Risk | false {
+  const player = accounts.active()?.uuid.replaceAll('-', '')
+  const worlds = worldsIn(instances.gamePath(instanceId)).filter(world => {
+    const last = lastPlayerOf(world)
+    return player && last && last !== player && hasThings(world, player)
+  })
+  if (worlds.length === 0) return false
+  return {
+    reason: `Another player had ${worldNames(worlds)} open last. If you open it now, you go on with their things, and lose what you had there yourself.`,
+    stake: stakeOf('player', [], worlds),
+    isMinor: true,
+  }
 }
 
 /** Players bring their worlds from launchers with other loaders. */
@@ -294,11 +315,16 @@ function stakeOf(kind: RiskKind, things: readonly string[], worlds: readonly str
   return [...things, ...worlds.map(markOf)].map(thing => partOf(kind, thing))
 }
 
-/** First the one that the player will probably open, then those that have most to lose. */
+/** Many worlds have the same name, and whoever reads too many of them reads none. */
+function theseOf(instanceId: string, worlds: readonly string[]): string {
+  const others = worldsIn(instances.gamePath(instanceId)).filter(world => !worlds.includes(world))
+  if (worlds.length > NAMED && others.length === 0) return 'any of your worlds'
+  const isShorter = worlds.length > WORLDS_NAMED && others.length <= NAMED
+  return isShorter ? `any of your worlds except ${worldNames(others)}` : worldNames(worlds)
+}
+
 export function worldNames(worlds: readonly string[]): string {
-  const [latest = []] = worlds.toSorted((one, other) => savedAt(other) - savedAt(one))
-  const others = worlds.filter(world => world !== latest).sort(byWorth)
-  return someOf([latest, others].flat().map(nameOfWorld), WORLDS_NAMED)
+  return someOf(mostWanted(worlds).map(nameOfWorld), WORLDS_NAMED)
 }
 
 export function someOf(names: readonly string[], most = NAMED): string {

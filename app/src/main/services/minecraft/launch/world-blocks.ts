@@ -1,4 +1,4 @@
-/** Reads which blocks are in the places of a world that a game has just saved. */
+/** Reads which blocks are in the places of a world that a game has saved last. */
 import { type FileHandle, open, readdir, stat } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { promisify } from 'node:util'
@@ -10,6 +10,8 @@ const SECTOR_BYTES = 4096
 const MAX_CHUNK_BYTES = 16 * 1024 * 1024
 /** Players spend most of an evening in a few places. */
 const MOST_REGIONS = 6
+/** How many chunks are unpacked at once. */
+const AT_ONCE = 8
 /** At the end of a game, up to a thousand chunks are saved in each. What is missed now is seen after another game. */
 const LONGEST_MS = 300
 const UNPACK: Partial<Record<number, (data: Buffer) => Promise<Buffer>>> = {
@@ -32,14 +34,25 @@ export async function blocksIn(world: string, since: number): Promise<Set<string
   )
   const saved = times.filter(({ time }) => time >= since).sort((one, other) => other.time - one.time)
   const names = new Set<string>()
-  for (const { file } of saved.slice(0, MOST_REGIONS)) {
+  // In a copied world, all files are new.
+  const used = new Set<string>()
+  for (const { file } of saved) {
+    if (used.size === MOST_REGIONS) break
     try {
-      for await (const chunk of chunksOf(file, since)) addNames(chunk, names)
+      for await (const chunk of chunksOf(file, since)) {
+        used.add(file)
+        addNames(chunk, names)
+      }
     } catch {
       // The game can play with damaged ones.
     }
   }
   return names
+}
+
+/** The mods that have these blocks, by the names in front of the colons. */
+export function ownersOf(blocks: Iterable<string>): string[] {
+  return [...new Set([...blocks].map(name => name.split(':')[0] ?? ''))]
 }
 
 async function* chunksOf(file: string, since: number): AsyncGenerator<Buffer> {
@@ -58,18 +71,21 @@ async function* chunksOf(file: string, since: number): AsyncGenerator<Buffer> {
       .map(chunk => ({ ...chunk, place: Math.random() }))
       .sort((one, other) => one.place - other.place)
     const end = performance.now() + LONGEST_MS
-    for (const { sector } of saved) {
-      if (performance.now() > end) return
-      const head = await read(region, sector * SECTOR_BYTES, 5)
-      const length = head.length === 5 ? head.readUInt32BE() - 1 : 0
-      const unpack = UNPACK[head[4] ?? 0]
-      if (!unpack || length < 1 || length > MAX_CHUNK_BYTES) continue
-      const chunk = await unpack(await read(region, sector * SECTOR_BYTES + 5, length)).catch(() => undefined)
-      if (chunk) yield chunk
+    for (let at = 0; at < saved.length && performance.now() < end; at += AT_ONCE) {
+      const some = saved.slice(at, at + AT_ONCE).map(({ sector }) => readChunk(region, sector * SECTOR_BYTES))
+      yield* (await Promise.all(some)).filter(chunk => chunk !== undefined)
     }
   } finally {
     await region.close()
   }
+}
+
+async function readChunk(region: FileHandle, place: number): Promise<Buffer | undefined> {
+  const head = await read(region, place, 5)
+  const length = head.length === 5 ? head.readUInt32BE() - 1 : 0
+  const unpack = UNPACK[head[4] ?? 0]
+  if (!unpack || length < 1 || length > MAX_CHUNK_BYTES) return undefined
+  return unpack(await read(region, place + 5, length)).catch(() => undefined)
 }
 
 async function read(file: FileHandle, position: number, length: number): Promise<Buffer> {

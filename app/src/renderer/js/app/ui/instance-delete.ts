@@ -7,6 +7,9 @@ import { NO_WAY_BACK, namesOf, sharersOf } from '../instances.js'
 import { attempt, patch, store } from '../state.js'
 import { context } from './current.js'
 
+/** Whoever doesn't find a world among the names may think that it stays. */
+const WORLDS_NAMED = 10
+
 /** Removes an instance from the launcher, and deletes its files if the player wants that. */
 export async function instanceDelete(instance?: InstanceView | null): Promise<void> {
   if (!instance) return
@@ -75,7 +78,7 @@ export async function instanceDelete(instance?: InstanceView | null): Promise<vo
 function outcomeOf(instance: InstanceView, files: InstanceFiles, deleteFiles: boolean): string {
   const { folder, worlds, worldNames, backups, elsewhere, unread, returns } = files
   const found = [
-    worlds > 0 && `${formatCount(worlds, 'world')} (${formatSome(worldNames)})`,
+    worlds > 0 && `${formatCount(worlds, 'world')} (${formatSome(worldNames, WORLDS_NAMED)})`,
     backups > 0 && formatCount(backups, 'backup'),
   ]
     .filter(Boolean)
