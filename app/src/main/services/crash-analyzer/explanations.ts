@@ -217,7 +217,8 @@ const ASKED_TOO_MUCH: Verdict = {
   fixes: [
     {
       label: 'Try another world',
-      detail: 'If the game runs there, go back to an earlier copy of the first one.',
+      detail:
+        'If the game runs there, go back to an earlier copy of the first one. Give it another name, and keep both.',
     },
     FIND_MOD,
   ],

@@ -545,6 +545,13 @@ test('a world needs the mod without which its players or places would lose somet
   const cases: [name: string, mod: Buffer, file: string, saved: Buffer][] = [
     ['chests', changing('chests', 'class_1730'), 'playerdata/a.dat', player('EnderItems', [['Slot', 40]])],
     ['pockets', changing('pockets', 'class_1661'), 'players/data/a.dat', player('Inventory', [['Slot', 50]])],
+    ['shapes', fabricMod('shapes'), 'playerdata/a.dat', player('shapes:unlocked', [['Slot', 1]])],
+    [
+      'goals',
+      fabricMod('goals'),
+      'advancements/a.json',
+      Buffer.from('{"goals:first":{},"faster:recipes/map":{},"DataVersion":1}'),
+    ],
     ['stacks', changing('stacks', 'class_1799'), 'playerdata/a.dat', stacks],
     [
       'backport',

@@ -21,7 +21,7 @@ import { EVENING_MS } from './agreed-risks.js'
 import type { GameMods } from './game-mods.js'
 import type { GameWorlds, NotedGame } from './launch-notes.js'
 import { needsOf } from './needed-mods.js'
-import { changedForPlayers } from './player-items.js'
+import { changedForPlayers, ownersForPlayers } from './player-items.js'
 import { blocksIn, ownersOf } from './world-blocks.js'
 import {
   GAME,
@@ -113,7 +113,7 @@ export async function noteSeenMods({
   for (const world of worldsIn(folder)) {
     if (changedAt(join(world, 'level.dat')) < startedAt) continue
     const blocks = [...(await blocksIn(world, startedAt))]
-    const owners = new Set(ownersOf(blocks).map(plain))
+    const owners = new Set([...ownersOf(blocks), ...ownersForPlayers(world, startedAt)].map(plain))
     const traces = {
       blocks: newerBlocks(versionId, blocks),
       classes: changedForPlayers(world, startedAt),

@@ -1,14 +1,16 @@
 /**
- * Tells whether players keep things where the game itself has no place for them. Mods give them larger stacks and pockets,
- * and without these the game deletes whatever it finds there.
+ * Tells what mods have given to players: the game deletes whatever it doesn't know of a player when they open a world, and
+ * whatever lies where it has no place itself.
  */
 import { readdirSync, readFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { gunzipSync } from 'node:zlib'
 import { messageOf } from '../../../util/errors.js'
 import { changedAt } from '../../../util/file-times.js'
+import { fieldsOf, parseJson } from '../../../util/json.js'
 import { logger } from '../../../util/logger.js'
 import { type NbtCompound, type NbtTag, parse, TAG } from '../../../util/nbt.js'
+import { ownersOf } from './world-blocks.js'
 
 interface Place {
   /** Whoever enlarges it changes one of these classes of the game. Since 26.1, they have their real names. */
@@ -18,6 +20,10 @@ interface Place {
 
 /** Before 26.1, and since. */
 const FOLDERS = ['playerdata', join('players', 'data')]
+const ADVANCEMENT_FOLDERS = ['advancements', join('players', 'advancements')]
+/** Recipes are only hints, and mods note with many things by how much they make players faster or stronger. */
+const MINOR = ['recipeBook', 'attributes', 'Attributes']
+const RECIPE = /:recipes?\//
 const MAX_BYTES = 64 * 1024 * 1024
 const POCKETS = 'Inventory'
 const ENDER_CHEST = 'EnderItems'
@@ -47,10 +53,32 @@ const log = logger.scope('launch')
 
 /** The classes that mods have changed for things which players of this world had with them at the end of a game. */
 export function changedForPlayers(world: string, since: number): string[] {
-  const players = FOLDERS.flatMap(folder => filesIn(join(world, folder)))
-    .filter(file => file.endsWith('.dat') && changedAt(file) >= since)
-    .flatMap(readPlayer)
+  const players = playersIn(world, since)
   return PLACES.filter(({ isLarger }) => players.some(isLarger)).flatMap(({ classes }) => classes)
+}
+
+/** The mods that have left something with players of this world, such as what they have reached or unlocked. */
+export function ownersForPlayers(world: string, since: number): string[] {
+  const reached = filesOf(world, ADVANCEMENT_FOLDERS, since).flatMap(readAdvancements)
+  return ownersOf([...reached, ...playersIn(world, since).flatMap(namesIn)])
+}
+
+function playersIn(world: string, since: number): NbtCompound[] {
+  return filesOf(world, FOLDERS, since).flatMap(readPlayer)
+}
+
+function filesOf(world: string, folders: readonly string[], since: number): string[] {
+  return folders
+    .flatMap(folder => filesIn(join(world, folder)))
+    .filter(file => /\.(dat|json)$/.test(file) && changedAt(file) >= since)
+}
+
+/** All names and texts in there. */
+function namesIn(tag: NbtTag): string[] {
+  if (tag.type === TAG.STRING) return [tag.value]
+  if (tag.type === TAG.LIST) return tag.value.flatMap(namesIn)
+  if (tag.type !== TAG.COMPOUND) return []
+  return [...tag.value].flatMap(([name, value]) => (MINOR.includes(name) ? [] : [name, ...namesIn(value)]))
 }
 
 /** Whether this player has things of their own in this world, and not only as the one who has opened it. */
@@ -68,10 +96,20 @@ function filesIn(folder: string): string[] {
 }
 
 function readPlayer(file: string): NbtCompound[] {
+  return readOne(file, data => [parse(gunzipSync(data, { maxOutputLength: MAX_BYTES })).root])
+}
+
+function readAdvancements(file: string): string[] {
+  return readOne(file, data =>
+    Object.keys(fieldsOf(parseJson(data)) ?? {}).filter(name => !RECIPE.test(name)),
+  )
+}
+
+function readOne<T>(file: string, read: (data: Buffer) => T[]): T[] {
   try {
-    return [parse(gunzipSync(readFileSync(file), { maxOutputLength: MAX_BYTES })).root]
+    return read(readFileSync(file))
   } catch (error) {
-    log.warn(`The things of a player could not be read: ${messageOf(error)}`)
+    log.warn(`What a player has could not be read: ${messageOf(error)}`)
     return []
   }
 }

@@ -67,7 +67,7 @@ const LACKS: Record<
   banned: names =>
     `The launcher keeps these off, because they aren’t allowed on the servers: ${names}. Remove them if none of your worlds needs them.`,
   ignored: names =>
-    `These aren’t made for Fabric: ${names}. Switch them off if none of your worlds needs them.`,
+    `These aren’t made for Fabric, so the game leaves them out: ${names}. Install their releases for Fabric, or switch them off if none of your worlds needs them.`,
 }
 
 const LOSSES = {

@@ -21,7 +21,8 @@ const UNPACK: Partial<Record<number, (data: Buffer) => Promise<Buffer>>> = {
 }
 /** In a chunk, the name of a block is a text (8) called “Name”. */
 const NAME = Buffer.from('\x08\x00\x04Name', 'latin1')
-const BLOCK = /^[\w.-]{1,64}:[\w./-]{1,200}$/
+/** As the game names blocks and all other things. */
+const ID = /^[\w.-]{1,64}:[\w./-]{1,200}$/
 
 /** Their names, such as “minecraft:stone”. Regions that can't be read are left out. */
 export async function blocksIn(world: string, since: number): Promise<Set<string>> {
@@ -50,9 +51,9 @@ export async function blocksIn(world: string, since: number): Promise<Set<string
   return names
 }
 
-/** The mods that have these blocks, by the names in front of the colons. */
-export function ownersOf(blocks: Iterable<string>): string[] {
-  return [...new Set([...blocks].map(name => name.split(':')[0] ?? ''))]
+/** The mods that have these blocks or other things, by the names in front of the colons. Other texts have none. */
+export function ownersOf(names: Iterable<string>): string[] {
+  return [...new Set([...names].flatMap(name => (ID.test(name) ? name.slice(0, name.indexOf(':')) : [])))]
 }
 
 async function* chunksOf(file: string, since: number): AsyncGenerator<Buffer> {
@@ -98,6 +99,6 @@ function addNames(chunk: Buffer, names: Set<string>): void {
     const start = at + NAME.length + 2
     if (start > chunk.length) return
     const name = chunk.toString('latin1', start, start + chunk.readUInt16BE(start - 2))
-    if (BLOCK.test(name)) names.add(name)
+    if (ID.test(name)) names.add(name)
   }
 }

@@ -88,7 +88,7 @@ function outcomeOf(instance: InstanceView, files: InstanceFiles, deleteFiles: bo
     // Players also keep things there that nobody can recognise.
     sentences.push(`This folder is deleted with everything in it${found && `, including ${found}`}.`)
     if (!found && unread === null)
-      sentences.push('No worlds were found there, but there may be screenshots or maps of servers.')
+      sentences.push('No worlds were found there, but there may be screenshots, maps and building plans.')
     sentences.push('You can’t get it back.')
   } else if (folder) {
     sentences.push(`This folder stays, with ${found || 'everything'} in it.`)

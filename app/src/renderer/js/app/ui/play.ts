@@ -6,6 +6,7 @@ import { esc, messageOf } from '../../core/dom.js'
 import { failureCode, isCancelled } from '../../core/ipc.js'
 import * as modal from '../../core/modal.js'
 import * as toast from '../../core/toast.js'
+import { selectInstance } from '../instances.js'
 import { activeAccount, instance as instanceById, play, playInstance } from '../state.js'
 import { context } from './current.js'
 import { instanceCreator } from './instance-creator.js'
@@ -212,6 +213,8 @@ async function warnOfRisk(reason: string, instance: InstanceView, wish: Wish): P
     ],
   })
   if (answer) await start(instance, { ...wish, risksWorlds: true, risksForGood: answer.isForGood === true })
+  // The question says what to do about its mods or version, and all pages show those of the selected one.
+  else await selectInstance(instance)
 }
 
 async function tellAway(reason: string, instance: InstanceView, wish: Wish): Promise<void> {
