@@ -7,6 +7,8 @@ import { parseLenientJson } from './lenient-parsers.js'
 import { lookInto } from './metadata.js'
 
 export interface Traces {
+  /** In front of the names of blocks and of what players have reached. Some mods have others than their ids. */
+  owners: readonly string[]
   /** Blocks under the game's own name, as of a newer version. */
   blocks: readonly string[]
   /** Classes of the game that must have been changed for that, without their packages. */
@@ -14,6 +16,7 @@ export interface Traces {
 }
 
 const MAX_BYTES = 1024 * 1024
+const OWNER = /^(?:assets\/(?=[^/]+\/blockstates\/)|data\/(?=[^/]+\/advancements?\/))(?<owner>[^/]+)/
 const BLOCK_FILE = /^assets\/minecraft\/blockstates\/([^/]+)\.json$/
 
 /** Those blocks that this jar of the game doesn't know. Jars from before 1.8 don't tell of any. */
@@ -22,15 +25,18 @@ export function newerBlocks(gameJar: string, blocks: readonly string[]): string[
   return known.size > 0 ? blocks.filter(name => !known.has(name)) : []
 }
 
-export function mayHaveLeft(jarPath: string, { blocks, classes }: Traces): boolean {
-  if (blocks.length === 0 && classes.length === 0) return false
+export function mayHaveLeft(jarPath: string, { owners, blocks, classes }: Traces): boolean {
+  if (owners.length === 0 && blocks.length === 0 && classes.length === 0) return false
   try {
     return lookInto(jarPath, archive => {
       const { environment, mixins } = fieldsOf(readJson(archive, 'fabric.mod.json')) ?? {}
       // It only changes what its player sees.
       if (environment === 'client') return false
       const isOwn = (name: string) => blocks.includes(name)
-      return blocksIn(archive).some(isOwn) || changes(archive, mixins, classes)
+      const isOwner = (name: string) => owners.includes(OWNER.exec(name)?.groups?.owner ?? '')
+      return (
+        archive.names().some(isOwner) || blocksIn(archive).some(isOwn) || changes(archive, mixins, classes)
+      )
     })
   } catch {
     // The player may have removed it since.

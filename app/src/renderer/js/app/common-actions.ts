@@ -42,7 +42,7 @@ export async function openLink({ api }: Pick<Context, 'api'>, url: string): Prom
 
 export async function exportSettings({ api }: Pick<Context, 'api'>): Promise<void> {
   const done = await api.settings.export()
-  if ('saved' in done) toast.success('Settings exported', esc(done.saved))
+  if ('saved' in done) toast.success('Settings exported', `${esc(done.saved)} · Your worlds aren’t in it.`)
 }
 
 export async function importSettings({ api }: Pick<Context, 'api'>): Promise<void> {

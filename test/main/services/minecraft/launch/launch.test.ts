@@ -439,16 +439,49 @@ describe('Play', () => {
       const data = nbt.compound([['Player', body]])
       writeFileSync(join(tower, 'level.dat'), gzipSync(nbt.write({ root: nbt.compound([['Data', data]]) })))
     }
-    const play = async () => {
+    const play = async (inGame = () => {}) => {
       await launch.launch({ instanceId: id })
+      inGame()
       await stop()
     }
+    const question = { code: 'E_WORLDS', message: /Another player had “Tower” open last/ }
+    const own = join(tower, 'playerdata', `${ANNA.uuid}.dat`)
     save('f'.repeat(32))
     await play()
-    writeFileSync(join(tower, 'playerdata', `${ANNA.uuid}.dat`), '')
-    await assert.rejects(play(), { code: 'E_WORLDS', message: /Another player had “Tower” open last/ })
+    writeFileSync(own, '')
+    await assert.rejects(play(), question)
     save(ANNA.uuid)
+    await play(() => save(ANNA.uuid))
+    save('f'.repeat(32))
     await play()
+    const later = Date.now() / 1000 + 3600
+    fs.utimesSync(own, later, later)
+    await assert.rejects(play(), question, 'she was a guest there since')
+  })
+
+  it('asks before a new version of the game can’t read what is in the chests of mods', async () => {
+    serverMods.disable()
+    const { id } = instances.create({ name: 'Storage', version: '1.21.11' })
+    const save = (name: string, pack: string) => {
+      const world = join(instances.gamePath(id), 'saves', name)
+      mkdirSync(world, { recursive: true })
+      const packs = nbt.compound([['Enabled', nbt.list(nbt.TAG.STRING, ['vanilla', pack].map(nbt.string))]])
+      const version = nbt.compound([['Name', nbt.string('1.20.4')]])
+      const data = nbt.compound([
+        ['DataPacks', packs],
+        ['Version', version],
+      ])
+      writeFileSync(join(world, 'level.dat'), gzipSync(nbt.write({ root: nbt.compound([['Data', data]]) })))
+    }
+    writeFileSync(join(instances.modsPath(id), 'boats.jar'), boatsOf('2'))
+    save('Plain', 'file/quests.zip')
+    await launch.launch({ instanceId: id })
+    await stop()
+    save('Factory', 'fabric')
+    await assert.rejects(launch.launch({ instanceId: id }), {
+      code: 'E_WORLDS',
+      message: /If you open “Factory” in 1\.21\.11, chests and backpacks/,
+    })
   })
 
   it('asks about mods that the player has chosen for worlds from another launcher, and that aren’t in the game', async () => {

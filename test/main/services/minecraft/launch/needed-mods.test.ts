@@ -186,17 +186,17 @@ test('a short look into a world without a mod doesn’t end its need for that', 
   assert.deepEqual(await playHomeUntil(id, 610), ['boats: removed'])
   assert.deepEqual(await playHomeUntil(id, 640), [], 'the player has removed it and goes on')
   add(dir, 'carts')
-  await playHomeUntil(id, 641)
+  await playHomeUntil(id, 680)
   rmSync(join(dir, 'carts-1.jar'))
   assert.deepEqual(
-    await playHomeUntil(id, 700),
+    await playHomeUntil(id, 739),
     ['carts: gone'],
     'they may have been elsewhere in this world',
   )
   nextDay()
-  assert.deepEqual(await playHomeUntil(id, 740), [])
+  assert.deepEqual(await playHomeUntil(id, 779), [])
   add(dir, 'trains')
-  await playHomeUntil(id, 740)
+  await playHomeUntil(id, 779)
   rmSync(join(dir, 'trains-1.jar'))
   assert.deepEqual(await missing(id), [], 'trains have crashed the game while it opened the world')
 })
@@ -552,6 +552,12 @@ test('a world needs the mod without which its players or places would lose somet
       'advancements/a.json',
       Buffer.from('{"goals:first":{},"faster:recipes/map":{},"DataVersion":1}'),
     ],
+    [
+      'mr_pack',
+      fabricMod('mr_pack', {}, { 'data/thousand/advancement/first.json': '{}' }),
+      'players/advancements/a.json',
+      Buffer.from('{"thousand:first":{}}'),
+    ],
     ['stacks', changing('stacks', 'class_1799'), 'playerdata/a.dat', stacks],
     [
       'backport',
@@ -597,4 +603,23 @@ test('the blocks of a world from another launcher tell which mods it needs', asy
     fabricMod('chairs', {}, { 'assets/furniture/blockstates/oak_chair.json': '{}' }),
   )
   assert.deepEqual(await missing(id), [])
+})
+
+test('a world needs a mod that it has had for minutes only if something of that is there', async () => {
+  const { id, dir } = emptyInstance()
+  const startedAt = Date.now()
+  await playHomeUntil(id, 600)
+  add(dir, 'dragons')
+  await playHomeUntil(id, 605)
+  rmSync(join(dir, 'dragons-1.jar'))
+  assert.deepEqual(await missing(id), [])
+  add(dir, 'dragons')
+  await playHomeUntil(id, 610)
+  mkdirSync(join(pathOf(id, 'Home'), 'region'))
+  writeFileSync(join(pathOf(id, 'Home'), 'region', 'r.0.0.mca'), region('dragons:egg'))
+  const inGame = await modsInGame(id)
+  const game = { folder: instances.gamePath(id), startedAt, versionId: '1.20.4' }
+  await noteSeenMods({ ...game, mods: contentOf(inGame), otherMods: otherMods(inGame) })
+  rmSync(join(dir, 'dragons-1.jar'))
+  assert.deepEqual(await missing(id), ['dragons: gone'])
 })

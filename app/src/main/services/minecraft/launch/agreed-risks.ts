@@ -7,7 +7,7 @@ import { lastRisks } from '../../instance-recovery.js'
 import * as instances from '../../instances.js'
 
 export type RiskKind =
-  'folder' | 'version' | 'older' | 'mods' | 'game' | 'forge' | 'loader' | 'search' | 'player'
+  'folder' | 'version' | 'older' | 'mods' | 'game' | 'forge' | 'loader' | 'search' | 'player' | 'items'
 
 export interface Risk {
   /** For the player. */
@@ -18,7 +18,7 @@ export interface Risk {
   isMinor?: boolean
   /**
    * The player is told again when the game starts without a question, because they may open their worlds now. Minor risks
-   * aren't repeated on the same evening.
+   * are only repeated after a break.
    */
   reminder?: string
 }
@@ -72,9 +72,9 @@ export function refuseUnknown(
   const recalled = risks.filter(risk => !unknown.includes(risk) && risk.stake.some(isOpen))
   const reminder = recalled.flatMap(({ reminder = [] }) => reminder).join(' ')
   if (unknown.length === 0) {
-    const isNextDay = lastGame < Date.now() - EVENING_MS
+    const isAfterBreak = lastGame < Date.now() - SITTING_MS
     const isDue =
-      !risksWorlds && recalled.some(({ isMinor, reminder }) => reminder && (isNextDay || !isMinor))
+      !risksWorlds && recalled.some(({ isMinor, reminder }) => reminder && (isAfterBreak || !isMinor))
     return { stake: risks.flatMap(({ stake }) => stake), reminder: isDue ? reminder : '' }
   }
   const stake = unknown.flatMap(({ stake }) => stake)

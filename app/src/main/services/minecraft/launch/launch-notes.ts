@@ -26,6 +26,8 @@ export interface GameWorlds {
   otherMods?: unknown
   /** It's a round of a search for a broken mod, so worlds go on needing what they had. */
   isRound?: boolean
+  /** The id of its player, without hyphens. */
+  player?: string
   /** When those were saved last that were there at its start, by their marks. */
   savedBefore?: unknown
 }

@@ -255,7 +255,7 @@ async function start(spec: LaunchSpec, request: LaunchRequest, loader: LoaderRes
     ...(reminder && { reminder }),
   })
   const game = await startGame(
-    { ...spec, worlds: { mods, otherMods: otherMods(inGame), isRound, savedBefore } },
+    { ...spec, worlds: { mods, otherMods: otherMods(inGame), isRound, savedBefore, ...playerOf() } },
     () => {
       check()
       starting = undefined
@@ -288,6 +288,11 @@ async function start(spec: LaunchSpec, request: LaunchRequest, loader: LoaderRes
   }
   const withoutMods = fabric.hasOwnMods(instanceId) ? withoutLoader : null
   return { ...game, demo, demoIgnored, withoutMods, loader: loader ?? fabric.status(instance) }
+}
+
+function playerOf(): { player?: string } {
+  const player = accounts.active()?.uuid.replaceAll('-', '')
+  return player === undefined ? {} : { player }
 }
 
 /** Everything that a start depends on and the player can change while it is being prepared. */

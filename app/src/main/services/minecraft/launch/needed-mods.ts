@@ -3,7 +3,9 @@
  * scanner may have taken it for malware, or the player has brought a world from another folder. The game would open these
  * worlds all the same, and they would lose what the mods have added.
  */
+import { dirname } from 'node:path'
 import type { ListedMod } from '../../../../shared/records/mods.js'
+import { Semaphore } from '../../../util/pool.js'
 import { worldsIn } from '../../instance-removal.js'
 import * as instances from '../../instances.js'
 import * as mods from '../../mods/index.js'
@@ -51,6 +53,7 @@ const BROUGHT_MS = 7 * 24 * 60 * 60 * 1000
 const UNTIL_FIRST_MS = 30 * 24 * 60 * 60 * 1000
 /** What a player has visited in this time before they left a world tells which mods were there. */
 const LAST_HOURS_MS = 3 * 60 * 60 * 1000
+const LONGEST_LOOK_MS = 6000
 /** In place of its mods. */
 const FORGE = 'Forge'
 
@@ -133,7 +136,7 @@ async function missingOf(
       compareVersions(other.version, mod.version) >= 0
     const same = game.listed.filter(other => isSame(other, mod))
     const loaded = same.filter(other => game.loaded.includes(other))
-    if (loaded.some(isEnough)) return []
+    if (loaded.some(isEnough) || mod.triedFor !== undefined) return []
     const isOlder = loaded.length > 0
     const name = isOlder ? `${mod.name} ${mod.version}` : mod.name
     const other = same.find(isEnough)
@@ -147,10 +150,15 @@ async function missingOf(
     const unused = other ? whyUnused(other, game) : reason
     // Otherwise, the player may get the newer one back.
     const lack: Lack = isOlder && unused === 'removed' ? 'older' : unused
-    return { id: mod.id, isOlder, name, lack, wasMissed }
+    return { id: mod.id, isOlder, isNamed: isOnlyNamed(mod), name, lack, wasMissed }
   })
   const inside = missing.some(({ isOlder }) => !isOlder) ? await game.idsInside() : []
-  return missing.filter(({ id, isOlder }) => isOlder || !inside.some(other => isLike(other, id)))
+  // Of some mods, only the name of their blocks is known.
+  const owners = missing.some(({ isNamed }) => isNamed) ? await game.blockOwners() : []
+  return missing.filter(
+    ({ id, isOlder, isNamed }) =>
+      isOlder || ![...inside, ...(isNamed ? owners : [])].some(other => isLike(other, id)),
+  )
 }
 
 /** Releases for other versions of the game than that in which a world was played are often numbered anew. */
@@ -206,13 +214,21 @@ async function strangeMods(world: string, game: GameMods): Promise<NeededMod[]> 
 
 /** By the world and its state: each start of a game asks several times. */
 const known = new Map<string, Promise<string[]>>()
+/** Whoever has just moved here brings all worlds at once, and each gets its share of the time. */
+const looking = new Semaphore(1)
 
 /** The mods whose blocks are where the player was last. */
 function blockOwnersIn(world: string): Promise<string[]> {
   const key = `${savedAt(world)} ${world}`
-  const found = known.get(key) ?? blocksIn(world, savedAt(world) - LAST_HOURS_MS).then(ownersOf)
+  const found = known.get(key) ?? looking.run(() => lookInto(world))
   known.set(key, found)
   return found
+}
+
+async function lookInto(world: string): Promise<string[]> {
+  const others = worldsIn(dirname(dirname(world))).filter(other => !modsOf(other) && !isPlain(other))
+  const share = LONGEST_LOOK_MS / Math.max(others.length, 1)
+  return ownersOf(await blocksIn(world, savedAt(world) - LAST_HOURS_MS, share))
 }
 
 /** Nobody has ever seen this mod here. */

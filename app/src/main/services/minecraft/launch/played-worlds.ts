@@ -87,15 +87,31 @@ export function noteOpenWorlds(game: GameWorlds & Pick<NotedGame, 'folder' | 'st
     const ticks = ticksOf(world)
     // The game also saves a world that it only begins to open before a mod crashes it.
     const moved = ticks === undefined || noted?.ticks === undefined ? OPENED_TICKS : ticks - noted.ticks
-    const content = { ...played, mods: [...there, ...others], ...(ticks !== undefined && { ticks }) }
+    const players = game.player ? { players: { ...noted?.players, [game.player]: saved } } : {}
+    const content = {
+      ...played,
+      mods: [...there.map(mod => withTrial(mod, noted, moved)), ...others],
+      ...(ticks !== undefined && { ticks }),
+    }
     // A backup goes back in time.
     const isOpened = moved < 0 || moved >= OPENED_TICKS
     // In a round, the others are only off for a while.
     const opened = noted && isRound ? { ...noted, mods: withMore(noted.mods, played.mods) } : content
     const next = noted && !isOpened ? noted : opened
     // Until the time is that of the world, each start also looks for mods that only the world itself names.
-    noteMods(world, { ...next, savedAt: isReplaced ? (noted?.savedAt ?? 0) : saved })
+    noteMods(world, { ...next, ...players, savedAt: isReplaced ? (noted?.savedAt ?? 0) : saved })
   }
+}
+
+/**
+ * Players add a mod, have a look, and remove it again because the game crashes. That must not sound as if their world needed
+ * it.
+ */
+function withTrial(mod: NeededMod, noted: NotedMods | undefined, moved: number): NeededMod {
+  const known = noted?.mods.find(({ id }) => id === mod.id)
+  const isTrial = known ? known.triedFor !== undefined : noted?.ticks !== undefined && noted.savedAt > 0
+  const triedFor = (known?.triedFor ?? 0) + Math.max(moved, 0)
+  return isTrial && triedFor < LOOK_TICKS ? { ...mod, triedFor } : mod
 }
 
 /**
@@ -106,26 +122,33 @@ export async function noteSeenMods({
   folder,
   startedAt,
   versionId,
+  mods: content,
   otherMods,
 }: GameWorlds & Pick<NotedGame, 'folder' | 'startedAt' | 'versionId'>): Promise<void> {
+  const own = readWorldMods(content)?.mods ?? []
   const others = readWorldMods(otherMods)?.mods ?? []
-  if (folder === undefined || others.length === 0) return
+  if (folder === undefined) return
+  const ids = [GAME, ...own.map(({ id }) => id), ...others.map(({ id }) => id)].map(plain)
   for (const world of worldsIn(folder)) {
     if (changedAt(join(world, 'level.dat')) < startedAt) continue
     const blocks = [...(await blocksIn(world, startedAt))]
-    const owners = new Set([...ownersOf(blocks), ...ownersForPlayers(world, startedAt)].map(plain))
+    const owners = [...ownersOf(blocks), ...ownersForPlayers(world, startedAt)]
+    const isOwner = ({ id }: NeededMod) => owners.some(owner => plain(owner) === plain(id))
     const traces = {
+      owners: owners.filter(owner => !ids.includes(plain(owner))),
       blocks: newerBlocks(versionId, blocks),
       classes: changedForPlayers(world, startedAt),
     }
-    const makers = others.filter(({ id }) => owners.has(plain(id)))
-    for (const { id } of makers) mods.noteSeenInWorlds(id)
-    // Others may have done the same, so only this world seems to need these.
-    const found = others.filter(
-      mod => makers.includes(mod) || mods.mayHaveLeft(join(folder, 'mods', mod.file), traces),
-    )
+    const hasLeft = (mod: NeededMod) =>
+      isOwner(mod) || mods.mayHaveLeft(join(folder, 'mods', mod.file), traces)
+    // Others may have done the same as those that aren't named there, so only this world seems to need these.
+    for (const { id } of others.filter(isOwner)) mods.noteSeenInWorlds(id)
     const noted = modsOf(world)
-    if (noted && found.length > 0) noteMods(world, { ...noted, mods: withMore(noted.mods, found) })
+    if (!noted) continue
+    const known = noted.mods.map(({ triedFor, ...mod }) =>
+      triedFor === undefined || hasLeft(mod) ? mod : { ...mod, triedFor },
+    )
+    noteMods(world, { ...noted, mods: withMore(known, others.filter(hasLeft)) })
   }
 }
 

@@ -24,6 +24,8 @@ const ADVANCEMENT_FOLDERS = ['advancements', join('players', 'advancements')]
 /** Recipes are only hints, and mods note with many things by how much they make players faster or stronger. */
 const MINOR = ['recipeBook', 'attributes', 'Attributes']
 const RECIPE = /:recipes?\//
+/** The game writes the files of a world one after the other. */
+const SAVING_MS = 60 * 1000
 const MAX_BYTES = 64 * 1024 * 1024
 const POCKETS = 'Inventory'
 const ENDER_CHEST = 'EnderItems'
@@ -81,9 +83,12 @@ function namesIn(tag: NbtTag): string[] {
   return [...tag.value].flatMap(([name, value]) => (MINOR.includes(name) ? [] : [name, ...namesIn(value)]))
 }
 
-/** Whether this player has things of their own in this world, and not only as the one who has opened it. */
-export function hasThings(world: string, player: string): boolean {
-  const files = FOLDERS.flatMap(folder => filesIn(join(world, folder)))
+/**
+ * Whether this player has things of their own in this world, as a guest of another one. `openedAt` is when they had it open
+ * themselves last: then, these were those that everybody gets who opens it.
+ */
+export function hasThings(world: string, player: string, openedAt = 0): boolean {
+  const files = filesOf(world, FOLDERS, openedAt + SAVING_MS)
   return files.some(file => basename(file).replaceAll('-', '') === `${player}.dat`)
 }
 

@@ -18,6 +18,7 @@ import {
   isForged,
   isHardlyPlayed,
   isNewerThan,
+  isPlain,
   lastPlayerOf,
   markOf,
   mostWanted,
@@ -42,6 +43,9 @@ const WORLDS_NAMED = 6
 const ABANDONED_MS = 60 * 24 * 60 * 60 * 1000
 const TICKS_PER_HOUR = 60 * 60 * 20
 const LEFT_BY_GAMES = ['logs', 'options.txt']
+
+/** Since this version, the game saves items in another way. */
+const NEW_ITEMS = '1.20.5'
 
 /** Why mods aren't in the game, and what the player can do. */
 const LACKS: Record<
@@ -200,7 +204,7 @@ export async function modRisks(
       stake: [
         ...stakeOf(loss === 'older' ? 'older' : 'mods', wasOpen ? [...names, AFTER_LOOK] : names, atStake),
         // In another version, the mods may be able to run.
-        ...(isSmall ? [] : stakeOf('game', [inGame.gameVersion], [])),
+        ...(atStake.every(isMinor) ? [] : stakeOf('game', [inGame.gameVersion], [])),
       ],
     }
   })
@@ -267,13 +271,35 @@ export function playerRisk(instanceId: string): Risk | false {
   const player = accounts.active()?.uuid.replaceAll('-', '')
   const worlds = worldsIn(instances.gamePath(instanceId)).filter(world => {
     const last = lastPlayerOf(world)
-    return player && last && last !== player && hasThings(world, player)
+    const noted = modsOf(world)
+    // An earlier launcher hasn't noted who has opened it.
+    const isKnown = !noted?.savedAt || noted.players !== undefined
+    return player && last && last !== player && isKnown && hasThings(world, player, noted?.players?.[player])
   })
   if (worlds.length === 0) return false
   return {
     reason: `Another player had ${worldNames(worlds)} open last. If you open it now, you go on with their things, and lose what you had there yourself.`,
     stake: stakeOf('player', [], worlds),
     isMinor: true,
+  }
+}
+
+/** The game converts items only where it knows of them, so stacks in places of mods shrink to one thing, without enchantments. */
+export function itemRisk(instanceId: string, inGame: GameMods): Risk | false {
+  const { gameVersion } = inGame
+  if (compareVersions(gameVersion, NEW_ITEMS) < 0) return false
+  const present = contentOf(inGame)
+  const worlds = worldsIn(instances.gamePath(instanceId)).filter(world => {
+    const played = versionOfWorld(world)
+    return played && compareVersions(played, NEW_ITEMS) < 0 && !isPlain(world) && mayHaveMods(world, present)
+  })
+  if (worlds.length === 0) return false
+  const whatIsLost = `If you open ${theseOf(instanceId, worlds)} in ${gameVersion}, chests and backpacks that come from mods can lose what is in them.`
+  return {
+    reason: `${whatIsLost} Copy these worlds first, or choose the version that you played before.`,
+    stake: stakeOf('items', [], worlds),
+    isMinor: worlds.every(isMinor),
+    ...(worlds.some(isWanted) && { reminder: whatIsLost }),
   }
 }
 

@@ -13,7 +13,7 @@ const MOST_REGIONS = 6
 /** How many chunks are unpacked at once. */
 const AT_ONCE = 8
 /** At the end of a game, up to a thousand chunks are saved in each. What is missed now is seen after another game. */
-const LONGEST_MS = 300
+const LONGEST_MS = 1800
 const UNPACK: Partial<Record<number, (data: Buffer) => Promise<Buffer>>> = {
   1: data => promisify(gunzip)(data, { maxOutputLength: MAX_CHUNK_BYTES }),
   2: data => promisify(inflate)(data, { maxOutputLength: MAX_CHUNK_BYTES }),
@@ -25,7 +25,7 @@ const NAME = Buffer.from('\x08\x00\x04Name', 'latin1')
 const ID = /^[\w.-]{1,64}:[\w./-]{1,200}$/
 
 /** Their names, such as “minecraft:stone”. Regions that can't be read are left out. */
-export async function blocksIn(world: string, since: number): Promise<Set<string>> {
+export async function blocksIn(world: string, since: number, longestMs = LONGEST_MS): Promise<Set<string>> {
   const entries = await readdir(world, { recursive: true, withFileTypes: true }).catch(() => [])
   const regions = entries
     .filter(({ name, parentPath }) => name.endsWith('.mca') && basename(parentPath) === 'region')
@@ -40,7 +40,7 @@ export async function blocksIn(world: string, since: number): Promise<Set<string
   for (const { file } of saved) {
     if (used.size === MOST_REGIONS) break
     try {
-      for await (const chunk of chunksOf(file, since)) {
+      for await (const chunk of chunksOf(file, since, longestMs / MOST_REGIONS)) {
         used.add(file)
         addNames(chunk, names)
       }
@@ -56,7 +56,7 @@ export function ownersOf(names: Iterable<string>): string[] {
   return [...new Set([...names].flatMap(name => (ID.test(name) ? name.slice(0, name.indexOf(':')) : [])))]
 }
 
-async function* chunksOf(file: string, since: number): AsyncGenerator<Buffer> {
+async function* chunksOf(file: string, since: number, longestMs: number): AsyncGenerator<Buffer> {
   const region = await open(file).catch(() => undefined)
   if (!region) return
   try {
@@ -71,7 +71,7 @@ async function* chunksOf(file: string, since: number): AsyncGenerator<Buffer> {
       .filter(({ sector, savedAt }) => sector > 0 && savedAt >= since - 1000)
       .map(chunk => ({ ...chunk, place: Math.random() }))
       .sort((one, other) => one.place - other.place)
-    const end = performance.now() + LONGEST_MS
+    const end = performance.now() + longestMs
     for (let at = 0; at < saved.length && performance.now() < end; at += AT_ONCE) {
       const some = saved.slice(at, at + AT_ONCE).map(({ sector }) => readChunk(region, sector * SECTOR_BYTES))
       yield* (await Promise.all(some)).filter(chunk => chunk !== undefined)

@@ -8,7 +8,7 @@ import { isDeepStrictEqual } from 'node:util'
 import { withoutTurns } from '../../../../shared/reading-direction.js'
 import { messageOf } from '../../../util/errors.js'
 import { writeWholeSync } from '../../../util/files.js'
-import { fieldsOf, listOf, memberOf, numberOf, parseJson, textOf } from '../../../util/json.js'
+import { fieldsOf, listOf, mapOf, memberOf, numberOf, parseJson, textOf } from '../../../util/json.js'
 import { logger } from '../../../util/logger.js'
 
 /** Those that add something to worlds, of one game. */
@@ -26,6 +26,8 @@ export interface NotedMods extends WorldMods {
   broughtAt?: number
   /** For how long the world had been played then, in ticks. */
   ticks?: number
+  /** The players who have opened it here, by their ids without hyphens, and when it was saved last then. */
+  players?: Record<string, number>
 }
 
 export interface NeededMod {
@@ -39,6 +41,8 @@ export interface NeededMod {
   missedSince?: number
   /** When that game began. */
   missedAt?: number
+  /** The world has only had it for so many ticks, and nobody has seen anything of it there. */
+  triedFor?: number
 }
 
 /** In a list, this stands for the version of the game. */
@@ -66,12 +70,14 @@ export function modsOf(world: string): NotedMods | undefined {
     const mods = readWorldMods(note)
     const broughtAt = numberOf(memberOf(note, 'broughtAt'))
     const ticks = numberOf(memberOf(note, 'ticks'))
+    const players = mapOf(memberOf(note, 'players'), numberOf)
     return (
       mods && {
         ...mods,
         savedAt: numberOf(memberOf(note, 'savedAt')) ?? 0,
         ...(broughtAt !== undefined && { broughtAt }),
         ...(ticks !== undefined && { ticks }),
+        ...(players && { players }),
       }
     )
   } catch {
@@ -89,6 +95,7 @@ function readMod(value: unknown): NeededMod | undefined {
   const isWhole = [id, name, version, file].every(text => typeof text === 'string')
   const missedSince = numberOf(memberOf(value, 'missedSince'))
   const missedAt = numberOf(memberOf(value, 'missedAt'))
+  const triedFor = numberOf(memberOf(value, 'triedFor'))
   if (!isWhole) return undefined
   return {
     id: String(id),
@@ -97,6 +104,7 @@ function readMod(value: unknown): NeededMod | undefined {
     file: String(file),
     ...(missedSince !== undefined && { missedSince }),
     ...(missedAt !== undefined && { missedAt }),
+    ...(triedFor !== undefined && { triedFor }),
   }
 }
 
