@@ -12,6 +12,7 @@ import type {
   ModEvent,
   ModsNeededEvent,
   ModsTooLateEvent,
+  WorldOpenedEvent,
   WorldTooNewEvent,
 } from '../../shared/records/mods.js'
 import type { BrandModsEvent, ReleaseEvent } from '../../shared/records/server-mods.js'
@@ -124,11 +125,11 @@ export function showModChange(event: ModEvent): void {
     })
     return
   }
-  if (event.type === 'needed' || event.type === 'tooNew' || event.type === 'tooLate') {
+  if ('world' in event) {
     const { world } = event
     send('event:toast', {
       kind: 'error',
-      title: `Don’t open ${world} yet`,
+      title: event.type === 'opened' ? `Leave ${world} now` : `Don’t open ${world} yet`,
       message: dangerOf(event),
       isUrgent: true,
       isOfGame: true,
@@ -150,7 +151,14 @@ export function showModChange(event: ModEvent): void {
   })
 }
 
-function dangerOf(event: ModsNeededEvent | WorldTooNewEvent | ModsTooLateEvent): string {
+function dangerOf(event: ModsNeededEvent | WorldTooNewEvent | WorldOpenedEvent | ModsTooLateEvent): string {
+  if (event.type === 'opened') {
+    const reason =
+      event.missing === null
+        ? 'A newer version has saved it.'
+        : `The running game doesn’t have these mods: ${event.missing}.`
+    return `${reason} What it can’t read is lost wherever you go. Everywhere else, it’s still there.`
+  }
   if (event.type === 'tooLate') {
     return `The running game doesn’t have these mods yet: ${event.added}. Worlds that need them would lose everything that they have added. Close the game, then play again.`
   }

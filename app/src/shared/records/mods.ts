@@ -279,6 +279,16 @@ export interface WorldTooNewEvent {
   world: string
 }
 
+/** The player has opened a world that loses something in the running game. */
+export interface WorldOpenedEvent {
+  type: 'opened'
+  instanceId: string
+  /** For the player. */
+  world: string
+  /** The names of some mods that the game doesn't have; null if it is too old for the world. */
+  missing: string | null
+}
+
 /** The player has installed mods that worlds from another launcher may need, and a game runs without them. */
 export interface ModsTooLateEvent {
   type: 'tooLate'
@@ -290,4 +300,9 @@ export interface ModsTooLateEvent {
 }
 
 export type ModEvent =
-  ModFlaggedEvent | FolderChangeEvent | ModsNeededEvent | WorldTooNewEvent | ModsTooLateEvent
+  | ModFlaggedEvent
+  | FolderChangeEvent
+  | ModsNeededEvent
+  | WorldTooNewEvent
+  | WorldOpenedEvent
+  | ModsTooLateEvent

@@ -154,8 +154,8 @@ async function* placeFromArchive(path: string, dir: string, onCopy: OnCopy): Asy
     const incomplete = `This modpack also needs ${amount(others, 'file')} that its own launcher downloads. Install its other mods before you open its worlds.`
     const saves = join(dirname(dir), 'saves')
     if (jars.length === 0) {
-      const isWorld = archive.fileNames().some(name => posix.basename(name) === 'level.dat')
-      const hint = isWorld ? ` Its world belongs into a folder of its own in ${saves}.` : ''
+      const level = archive.fileNames().find(name => posix.basename(name) === 'level.dat')
+      const hint = level === undefined ? '' : ` ${placeForWorld(posix.basename(posix.dirname(level)), saves)}`
       throw new Error(others > 0 ? incomplete : `There are no mods in this archive.${hint}`)
     }
     const total = jars.reduce((sum, { uncompressedSize }) => sum + uncompressedSize, 0)
@@ -179,6 +179,12 @@ async function* placeFromArchive(path: string, dir: string, onCopy: OnCopy): Asy
     archive.close()
     if (staging) await rm(staging, { recursive: true, force: true }).catch(() => {})
   }
+}
+
+/** Many worlds have the same name, and file managers would mix two of them. */
+function placeForWorld(name: string, saves: string): string {
+  const isTaken = name !== '.' && existsSync(join(saves, name))
+  return `Its world belongs into a folder of its own in ${saves}.${isTaken ? ` You have a “${name}” there already, so give this one another name first.` : ''}`
 }
 
 /** Most modpacks only have a list of their mods, with numbers from a catalogue in place of names. */

@@ -109,3 +109,30 @@ test('while the player looks for a broken mod, nobody warns of the copies of wor
   stopListening()
   assert.deepEqual(told, [{ type: 'needed', instanceId: id, world: '“From a friend”', missing: 'trains' }])
 })
+
+test('the player is told as soon as they open a world that loses something in this game', async () => {
+  const { id } = emptyInstance()
+  const save = (name: string, savedAt: number) => {
+    const world = join(instances.gamePath(id), 'saves', name)
+    mkdirSync(world, { recursive: true })
+    const played: [string, nbt.NbtTag] = ['LastPlayed', { type: nbt.TAG.LONG, value: BigInt(savedAt) }]
+    const root = nbt.compound([['Data', nbt.compound([played])]])
+    writeFileSync(join(world, 'level.dat'), gzipSync(nbt.write({ root })))
+    return world
+  }
+  const boats = { id: 'boats', name: 'Boats', version: '1', file: 'boats.jar' }
+  for (const [name, needed] of [
+    ['Harbour', [boats]],
+    ['Castle', []],
+  ] as const)
+    noteMods(save(name, 1000), { gameVersion: '', mods: [...needed], savedAt: 1000 })
+  const told: ModEvent[] = []
+  const stopListening = mods.on(event => event.type === 'opened' && told.push(event))
+  const ended = until(() => told.length > 0)
+  const startedAt = Date.now()
+  await watchArrivals({ instanceId: id, startedAt, ended })
+  for (const name of ['Castle', 'Harbour']) save(name, startedAt + 1000)
+  await ended
+  stopListening()
+  assert.deepEqual(told, [{ type: 'opened', instanceId: id, world: '“Harbour”', missing: 'Boats' }])
+})

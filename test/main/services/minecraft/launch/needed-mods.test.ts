@@ -505,6 +505,12 @@ function player(list: string, item: readonly (readonly [string, number])[]): Buf
   return gzipSync(nbt.write({ root: nbt.compound([[list, things]]) }))
 }
 
+/** What a game saves of the goals that a player has reached, with more of the first kind. */
+function goals(first: string, ...others: string[]): Buffer {
+  const names = [first, ...[1, 2, 3, 4].map(number => first + number), ...others]
+  return Buffer.from(JSON.stringify({ ...Object.fromEntries(names.map(name => [name, {}])), DataVersion: 1 }))
+}
+
 /** A compiled mixin for this class of the game, in which another one is named, too. */
 function mixin(changed: string): Buffer {
   const u2 = (...numbers: number[]) => numbers.flatMap(number => [number >> 8, number & 0xff])
@@ -550,13 +556,13 @@ test('a world needs the mod without which its players or places would lose somet
       'goals',
       fabricMod('goals'),
       'advancements/a.json',
-      Buffer.from('{"goals:first":{},"faster:recipes/map":{},"DataVersion":1}'),
+      goals('goals:first', 'faster:recipes/map', 'faster:run'),
     ],
     [
       'mr_pack',
       fabricMod('mr_pack', {}, { 'data/thousand/advancement/first.json': '{}' }),
       'players/advancements/a.json',
-      Buffer.from('{"thousand:first":{}}'),
+      goals('thousand:first'),
     ],
     ['stacks', changing('stacks', 'class_1799'), 'playerdata/a.dat', stacks],
     [

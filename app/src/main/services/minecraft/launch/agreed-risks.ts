@@ -34,8 +34,8 @@ export interface KnownRisks {
 const SITTING_MS = 60 * 60 * 1000
 export const EVENING_MS = 8 * 60 * 60 * 1000
 const TWO_MONTHS_MS = 60 * 24 * 60 * 60 * 1000
-/** These come with the version that the player has chosen. */
-const OF_VERSIONS: readonly RiskKind[] = ['version', 'game', 'loader']
+/** These come and go with the version or the account that the player has chosen. */
+const OF_CHOICES: readonly RiskKind[] = ['version', 'game', 'loader', 'items', 'player']
 /** Part of a stake once the player has opened a world all the same: earlier answers were about something else. */
 export const AFTER_LOOK = 'what a look has left'
 const OF_ACCOUNT = ' @'
@@ -106,15 +106,15 @@ export function partOf(kind: RiskKind, thing: string): string {
 
 /**
  * Call it when a game starts. Returns what the player has agreed to, and until when, for the next launcher. A risk that
- * is over by then needs a new answer if it returns, unless it came with a version: players go back and forth between
- * these, also with several instances in one folder.
+ * is over by then needs a new answer if it returns, unless it came with a version or an account: players go back and forth
+ * between these, also with several instances in one folder.
  */
 export function keepAnswers(instanceId: string, stakes: readonly string[]): Record<string, number> {
   const known = agreedTo(instanceId)
   for (const [part, until] of known) {
     if (stakes.some(stake => part.startsWith(stake + OF_ACCOUNT))) continue
-    const ofVersion = OF_VERSIONS.some(kind => part.startsWith(partOf(kind, '')))
-    if (!ofVersion || until <= Date.now()) known.delete(part)
+    const isOfChoice = OF_CHOICES.some(kind => part.startsWith(partOf(kind, '')))
+    if (!isOfChoice || until <= Date.now()) known.delete(part)
   }
   for (const id of instances.requireInstance(instanceId).sharesWith) agreed.set(id, known)
   asked.delete(instanceId)

@@ -11,11 +11,20 @@ import { logger } from '../../../util/logger.js'
 import { worldsIn } from '../../instance-removal.js'
 import * as instances from '../../instances.js'
 import * as mods from '../../mods/index.js'
-import { isCopyOf, isForged, isNewerThan, markOf, nameOfWorld, wasOpenSince } from '../../world-data.js'
+import {
+  isCopyOf,
+  isForged,
+  isHardlyPlayed,
+  isNewerThan,
+  markOf,
+  nameOfWorld,
+  savedAt,
+  wasOpenSince,
+} from '../../world-data.js'
 import * as fabric from '../install/fabric.js'
-import { contentOf, modsInGame } from './game-mods.js'
+import { contentOf, type GameMods, modsInGame } from './game-mods.js'
 import type { GameWorlds, NotedGame } from './launch-notes.js'
-import { missingIn, worldsNeeding } from './needed-mods.js'
+import { type Lack, missingIn, worldsNeeding } from './needed-mods.js'
 import { noteOpenWorlds, wasReplaced } from './played-worlds.js'
 import { someOf, worldNames } from './risks.js'
 import { modsOf, type NeededMod, readWorldMods, type WorldMods } from './world-mods.js'
@@ -23,7 +32,15 @@ import { modsOf, type NeededMod, readWorldMods, type WorldMods } from './world-m
 type WatchedGame = { ended: Promise<unknown> } & GameWorlds &
   Pick<NotedGame, 'instanceId' | 'startedAt' | 'folder' | 'releaseTime'>
 
+/** A world that loses something if it's opened, and when it was saved last before that. */
+interface Losing {
+  savedAt: number
+  missing: string | null
+}
+
 const LOOK_MS = 2000
+/** What the player has chosen themselves, and what concerns only some blocks. */
+const DECIDED: readonly Lack[] = ['removed', 'older', 'unfit']
 
 const log = logger.scope('launch')
 
@@ -41,6 +58,17 @@ export async function watchArrivals(game: WatchedGame): Promise<void> {
   // Those that arrive later aren't in the game.
   const inGame = await modsInGame(instanceId)
   const mayHaveForge = fabric.plan(instances.requireInstance(instanceId)).foreign
+
+  const losing = game.isRound ? new Map<string, Losing>() : await worldsLosing(folder, inGame, released)
+
+  /** They were asked about before the game, but may have played on a server since. */
+  function lookForOpened(world: string): void {
+    const found = losing.get(markOf(world))
+    const saved = savedAt(world)
+    if (!found || saved === 0 || saved === found.savedAt || wasReplaced(game, world)) return
+    losing.delete(markOf(world))
+    mods.tell({ type: 'opened', instanceId, world: nameOfWorld(world), missing: found.missing })
+  }
 
   async function look(name: string): Promise<void> {
     const world = join(saves, name)
@@ -82,12 +110,32 @@ export async function watchArrivals(game: WatchedGame): Promise<void> {
   const timer = setInterval(() => {
     for (const name of listFolder(saves))
       look(name).catch(error => log.warn(`A new world can’t be judged: ${messageOf(error)}`))
+    for (const world of losing.size > 0 ? worldsIn(folder) : []) lookForOpened(world)
     // Players copy worlds and send them to friends while the game still shows its menu.
     noteOpenWorlds(game)
     lookForMods().catch(error => log.warn(`New mods can’t be judged: ${messageOf(error)}`))
   }, LOOK_MS).unref()
   const stop = () => clearInterval(timer)
   ended.then(stop, stop)
+}
+
+/** What the worlds would lose in this game, before it has opened any. */
+async function worldsLosing(
+  folder: string,
+  inGame: GameMods,
+  released: number,
+): Promise<Map<string, Losing>> {
+  const losing = new Map<string, Losing>()
+  for (const world of worldsIn(folder).filter(world => !isHardlyPlayed(world))) {
+    const about = { savedAt: savedAt(world) }
+    if (isNewerThan(released, world)) losing.set(markOf(world), { ...about, missing: null })
+    else {
+      const lacks = await missingIn(world, inGame)
+      const names = lacks.filter(({ lack }) => !DECIDED.includes(lack)).map(({ name }) => name)
+      if (names.length > 0) losing.set(markOf(world), { ...about, missing: someOf([...new Set(names)]) })
+    }
+  }
+  return losing
 }
 
 /**

@@ -21,8 +21,10 @@ interface Place {
 /** Before 26.1, and since. */
 const FOLDERS = ['playerdata', join('players', 'data')]
 const ADVANCEMENT_FOLDERS = ['advancements', join('players', 'advancements')]
-/** Recipes are only hints, and mods note with many things by how much they make players faster or stronger. */
-const MINOR = ['recipeBook', 'attributes', 'Attributes']
+/** Recipes are only hints, and libraries leave notes with players and their things that nobody misses. */
+const MINOR = ['recipeBook', 'attributes', 'Attributes', 'components', 'tag']
+/** Many mods have a few goals that everybody reaches soon. */
+const FEW_GOALS = 4
 const RECIPE = /:recipes?\//
 /** The game writes the files of a world one after the other. */
 const SAVING_MS = 60 * 1000
@@ -62,7 +64,10 @@ export function changedForPlayers(world: string, since: number): string[] {
 /** The mods that have left something with players of this world, such as what they have reached or unlocked. */
 export function ownersForPlayers(world: string, since: number): string[] {
   const reached = filesOf(world, ADVANCEMENT_FOLDERS, since).flatMap(readAdvancements)
-  return ownersOf([...reached, ...playersIn(world, since).flatMap(namesIn)])
+  const owners = ownersOf(reached).filter(
+    owner => reached.filter(name => name.startsWith(`${owner}:`)).length > FEW_GOALS,
+  )
+  return [...new Set([...owners, ...ownersOf(playersIn(world, since).flatMap(namesIn))])]
 }
 
 function playersIn(world: string, since: number): NbtCompound[] {
