@@ -228,7 +228,8 @@ function blockOwnersIn(world: string): Promise<string[]> {
 async function lookInto(world: string): Promise<string[]> {
   const others = worldsIn(dirname(dirname(world))).filter(other => !modsOf(other) && !isPlain(other))
   const share = LONGEST_LOOK_MS / Math.max(others.length, 1)
-  return ownersOf(await blocksIn(world, savedAt(world) - LAST_HOURS_MS, share))
+  const { names } = await blocksIn(world, savedAt(world) - LAST_HOURS_MS, share)
+  return ownersOf(names)
 }
 
 /** Nobody has ever seen this mod here. */

@@ -37,6 +37,8 @@ import {
 
 /** Ten seconds. */
 const OPENED_TICKS = 10 * 20
+/** Only what was read to the end tells that nothing is there. */
+const LONGEST_TRIAL_MS = 15_000
 
 /**
  * Call it when a game starts. Worlds that were never open here get a list, because some of their mods may be gone before
@@ -131,7 +133,9 @@ export async function noteSeenMods({
   const ids = [GAME, ...own.map(({ id }) => id), ...others.map(({ id }) => id)].map(plain)
   for (const world of worldsIn(folder)) {
     if (changedAt(join(world, 'level.dat')) < startedAt) continue
-    const blocks = [...(await blocksIn(world, startedAt))]
+    const isTrying = modsOf(world)?.mods.some(({ triedFor }) => triedFor !== undefined)
+    const { names, isWhole } = await blocksIn(world, startedAt, isTrying ? LONGEST_TRIAL_MS : undefined)
+    const blocks = [...names]
     const owners = [...ownersOf(blocks), ...ownersForPlayers(world, startedAt)]
     const isOwner = ({ id }: NeededMod) => owners.some(owner => plain(owner) === plain(id))
     const traces = {
@@ -146,7 +150,7 @@ export async function noteSeenMods({
     const noted = modsOf(world)
     if (!noted) continue
     const known = noted.mods.map(({ triedFor, ...mod }) =>
-      triedFor === undefined || hasLeft(mod) ? mod : { ...mod, triedFor },
+      triedFor === undefined || !isWhole || hasLeft(mod) ? mod : { ...mod, triedFor },
     )
     noteMods(world, { ...noted, mods: withMore(known, others.filter(hasLeft)) })
   }

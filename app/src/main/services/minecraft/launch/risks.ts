@@ -343,10 +343,8 @@ function stakeOf(kind: RiskKind, things: readonly string[], worlds: readonly str
 
 /** Many worlds have the same name, and whoever reads too many of them reads none. */
 function theseOf(instanceId: string, worlds: readonly string[]): string {
-  const others = worldsIn(instances.gamePath(instanceId)).filter(world => !worlds.includes(world))
-  if (worlds.length > NAMED && others.length === 0) return 'any of your worlds'
-  const isShorter = worlds.length > WORLDS_NAMED && others.length <= NAMED
-  return isShorter ? `any of your worlds except ${worldNames(others)}` : worldNames(worlds)
+  const isAll = worlds.length > NAMED && worlds.length === worldsIn(instances.gamePath(instanceId)).length
+  return isAll ? 'any of your worlds' : worldNames(worlds)
 }
 
 export function worldNames(worlds: readonly string[]): string {

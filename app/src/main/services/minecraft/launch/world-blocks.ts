@@ -24,8 +24,14 @@ const NAME = Buffer.from('\x08\x00\x04Name', 'latin1')
 /** As the game names blocks and all other things. */
 const ID = /^[\w.-]{1,64}:[\w./-]{1,200}$/
 
-/** Their names, such as “minecraft:stone”. Regions that can't be read are left out. */
-export async function blocksIn(world: string, since: number, longestMs = LONGEST_MS): Promise<Set<string>> {
+export interface FoundBlocks {
+  /** Such as “minecraft:stone”. */
+  names: ReadonlySet<string>
+  /** Nothing was left out, neither for lack of time nor because it's damaged. */
+  isWhole: boolean
+}
+
+export async function blocksIn(world: string, since: number, longestMs = LONGEST_MS): Promise<FoundBlocks> {
   const entries = await readdir(world, { recursive: true, withFileTypes: true }).catch(() => [])
   const regions = entries
     .filter(({ name, parentPath }) => name.endsWith('.mca') && basename(parentPath) === 'region')
@@ -35,20 +41,17 @@ export async function blocksIn(world: string, since: number, longestMs = LONGEST
   )
   const saved = times.filter(({ time }) => time >= since).sort((one, other) => other.time - one.time)
   const names = new Set<string>()
-  // In a copied world, all files are new.
-  const used = new Set<string>()
+  let isWhole = true
+  // In a copied world, all files are new, and only few have something of the last hours.
+  let left = MOST_REGIONS
   for (const { file } of saved) {
-    if (used.size === MOST_REGIONS) break
-    try {
-      for await (const chunk of chunksOf(file, since, longestMs / MOST_REGIONS)) {
-        used.add(file)
-        addNames(chunk, names)
-      }
-    } catch {
-      // The game can play with damaged ones.
-    }
+    if (left === 0) return { names, isWhole: false }
+    // The game can play with damaged ones.
+    const read = await readRegion(file, since, longestMs / MOST_REGIONS, names).catch(() => undefined)
+    isWhole &&= read?.isWhole === true
+    if (read?.count !== 0) left -= 1
   }
-  return names
+  return { names, isWhole }
 }
 
 /** The mods that have these blocks or other things, by the names in front of the colons. Other texts have none. */
@@ -56,12 +59,17 @@ export function ownersOf(names: Iterable<string>): string[] {
   return [...new Set([...names].flatMap(name => (ID.test(name) ? name.slice(0, name.indexOf(':')) : [])))]
 }
 
-async function* chunksOf(file: string, since: number, longestMs: number): AsyncGenerator<Buffer> {
-  const region = await open(file).catch(() => undefined)
-  if (!region) return
+/** Adds the names of the blocks in a region, and tells how many chunks of it were read. */
+async function readRegion(
+  file: string,
+  since: number,
+  longestMs: number,
+  names: Set<string>,
+): Promise<{ count: number; isWhole: boolean }> {
+  const region = await open(file)
   try {
     const tables = await read(region, 0, 2 * TABLE_BYTES)
-    if (tables.length < 2 * TABLE_BYTES) return
+    if (tables.length < 2 * TABLE_BYTES) return { count: 0, isWhole: true }
     const chunks = Array.from({ length: TABLE_BYTES / 4 }, (_, index) => ({
       sector: tables.readUIntBE(index * 4, 3),
       savedAt: tables.readUInt32BE(TABLE_BYTES + index * 4) * 1000,
@@ -72,10 +80,14 @@ async function* chunksOf(file: string, since: number, longestMs: number): AsyncG
       .map(chunk => ({ ...chunk, place: Math.random() }))
       .sort((one, other) => one.place - other.place)
     const end = performance.now() + longestMs
-    for (let at = 0; at < saved.length && performance.now() < end; at += AT_ONCE) {
-      const some = saved.slice(at, at + AT_ONCE).map(({ sector }) => readChunk(region, sector * SECTOR_BYTES))
-      yield* (await Promise.all(some)).filter(chunk => chunk !== undefined)
+    let count = 0
+    while (count < saved.length && performance.now() < end) {
+      const some = saved.slice(count, count + AT_ONCE)
+      count += some.length
+      const found = await Promise.all(some.map(({ sector }) => readChunk(region, sector * SECTOR_BYTES)))
+      for (const chunk of found) if (chunk) addNames(chunk, names)
     }
+    return { count, isWhole: count === saved.length }
   } finally {
     await region.close()
   }
