@@ -134,6 +134,12 @@ test('messages say what has happened, and their buttons lead to where it can be 
       'stays',
     ],
     [
+      'showModChange',
+      { type: 'opened', instanceId: 'old', world: '“Home”', missing: 'Boats' },
+      /^Leave “Home” now: .* Boats\. What they have added is lost/,
+      'stays',
+    ],
+    [
       'showServerMods',
       { type: 'switched-off', reason: 'They broke.' },
       /^The server mods are off: They broke/,

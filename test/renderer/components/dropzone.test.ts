@@ -44,7 +44,7 @@ test('the player learns which of the dropped files are mods now, and why the oth
     [
       ['a.jar', 'b.zip', 'c.jar.disabled', 'notes.txt'],
       { ...NOTHING, installed: [{}, {}], failed, blocked: 1 },
-      '2 mods installed1 other file ignored · 1 file failed (b <b>.zip: It’s empty.) · 1 kept switched offShow mods',
+      '2 mods installed1 other file ignored · b <b>.zip: It’s empty. · 1 kept switched offShow mods',
     ],
   ]
   for (const [names, reply, message] of cases) assert.deepEqual(await drop(names, reply), [message])

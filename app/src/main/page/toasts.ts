@@ -153,11 +153,11 @@ export function showModChange(event: ModEvent): void {
 
 function dangerOf(event: ModsNeededEvent | WorldTooNewEvent | WorldOpenedEvent | ModsTooLateEvent): string {
   if (event.type === 'opened') {
-    const reason =
+    const loss =
       event.missing === null
-        ? 'A newer version has saved it.'
-        : `The running game doesn’t have these mods: ${event.missing}.`
-    return `${reason} What it can’t read is lost wherever you go. Everywhere else, it’s still there.`
+        ? 'A newer version has saved it. What this one doesn’t know is lost'
+        : `The running game doesn’t have these mods: ${event.missing}. What they have added is lost`
+    return `${loss} wherever you go. Everywhere else, it’s still there.`
   }
   if (event.type === 'tooLate') {
     return `The running game doesn’t have these mods yet: ${event.added}. Worlds that need them would lose everything that they have added. Close the game, then play again.`

@@ -16,6 +16,7 @@ What the launcher does:
 - Instances: an instance has its own version and loader, and mostly a game folder of its own with its mods and worlds. "Change version" picks another version. A world that was opened in a newer version can never go back to an older one: it should be copied before that.
 - Mods: switch mods on and off, drop .jar files to install them, or find new ones in the catalogue. Instances run on Fabric with the network's own mods unless those are switched off in the settings.
 - "Find the broken mod" on the logs page starts the game several times with half of the mods until the one at fault is found.
+- All worlds are inside the launcher's data folder. Never advise to delete that folder, an instance or its files before the worlds were copied. Without a mod, a world loses everything that the mod has added.
 - Scanner: checks a mod for malware before it is trusted. A high number means danger.
 - Servers: saved servers show who is online; "Connect" starts the game there.
 - Logs: follows the running game and explains a crash.

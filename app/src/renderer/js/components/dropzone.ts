@@ -119,7 +119,8 @@ function tellResult({ installed, failed, blocked, others }: ModInstallReply, ign
   }
   const notes = [
     ignored > 0 && `${formatCount(ignored, 'other file')} ignored`,
-    failed.length > 0 && `${formatCount(failed.length, 'file')} failed (${reason})`,
+    // A part of it may be installed.
+    failed.length > 1 ? `${formatCount(failed.length, 'file')} failed (${reason})` : reason,
     blocked > 0 && `${blocked} kept switched off`,
     tellSwitchedOff(others.switchedOff),
   ].filter(Boolean)

@@ -478,6 +478,11 @@ describe('Play', () => {
     await launch.launch({ instanceId: id })
     await stop()
     save('Factory', 'fabric')
+    await launch.launch({ instanceId: id })
+    await stop()
+    const boats = { id: 'boats', name: 'Boats', version: '2', file: 'boats.jar' }
+    const factory = join(instances.gamePath(id), 'saves', 'Factory')
+    noteMods(factory, { gameVersion: '1.20.4', mods: [boats], savedAt: 1 })
     await assert.rejects(launch.launch({ instanceId: id }), {
       code: 'E_WORLDS',
       message: /If you open “Factory” in 1\.21\.11, chests and backpacks/,

@@ -36,6 +36,7 @@ export const EVENING_MS = 8 * 60 * 60 * 1000
 const TWO_MONTHS_MS = 60 * 24 * 60 * 60 * 1000
 /** These come and go with the version or the account that the player has chosen. */
 const OF_CHOICES: readonly RiskKind[] = ['version', 'game', 'loader', 'items', 'player']
+const BY_TURNS: readonly RiskKind[] = ['items', 'player']
 /** Part of a stake once the player has opened a world all the same: earlier answers were about something else. */
 export const AFTER_LOOK = 'what a look has left'
 const OF_ACCOUNT = ' @'
@@ -114,7 +115,10 @@ export function keepAnswers(instanceId: string, stakes: readonly string[]): Reco
   for (const [part, until] of known) {
     if (stakes.some(stake => part.startsWith(stake + OF_ACCOUNT))) continue
     const isOfChoice = OF_CHOICES.some(kind => part.startsWith(partOf(kind, '')))
-    if (!isOfChoice || until <= Date.now()) known.delete(part)
+    // Players on one computer take turns, also with versions in one folder, and each is asked on two days.
+    const isByTurns = BY_TURNS.some(kind => part.startsWith(partOf(kind, '')))
+    const pauseMs = isByTurns ? TWO_MONTHS_MS : 0
+    if (!isOfChoice || until + pauseMs <= Date.now()) known.delete(part)
   }
   for (const id of instances.requireInstance(instanceId).sharesWith) agreed.set(id, known)
   asked.delete(instanceId)

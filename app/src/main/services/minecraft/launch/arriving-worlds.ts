@@ -24,7 +24,7 @@ import {
 import * as fabric from '../install/fabric.js'
 import { contentOf, type GameMods, modsInGame } from './game-mods.js'
 import type { GameWorlds, NotedGame } from './launch-notes.js'
-import { type Lack, missingIn, worldsNeeding } from './needed-mods.js'
+import { type Lack, type MissingMod, missingIn, worldsNeeding } from './needed-mods.js'
 import { noteOpenWorlds, wasReplaced } from './played-worlds.js'
 import { someOf, worldNames } from './risks.js'
 import { modsOf, type NeededMod, readWorldMods, type WorldMods } from './world-mods.js'
@@ -59,7 +59,11 @@ export async function watchArrivals(game: WatchedGame): Promise<void> {
   const inGame = await modsInGame(instanceId)
   const mayHaveForge = fabric.plan(instances.requireInstance(instanceId)).foreign
 
-  const losing = game.isRound ? new Map<string, Losing>() : await worldsLosing(folder, inGame, released)
+  // After a restart of the launcher, the folder may have others.
+  const loaded = readWorldMods(game.mods)?.mods.map(({ name }) => name) ?? []
+  const losing = game.isRound
+    ? new Map<string, Losing>()
+    : await worldsLosing(folder, inGame, released, loaded)
 
   /** They were asked about before the game, but may have played on a server since. */
   function lookForOpened(world: string): void {
@@ -85,7 +89,11 @@ export async function watchArrivals(game: WatchedGame): Promise<void> {
     }
     const isNoted = modsOf(world) !== undefined
     const isOwn = !isNoted && wasOpenSince(startedAt, world)
-    const lacks = isOwn || !existsSync(join(world, 'level.dat')) ? [] : await missingIn(world, inGame)
+    const isThere = ({ name }: MissingMod) => loaded.includes(name)
+    const lacks =
+      isOwn || !existsSync(join(world, 'level.dat'))
+        ? []
+        : (await missingIn(world, inGame)).filter(mod => !isThere(mod))
     // Whoever looks for a broken mod is told to use copies of their worlds.
     const isForRound =
       game.isRound && worldsIn(folder).some(other => other !== world && isCopyOf(other, world))
@@ -119,20 +127,24 @@ export async function watchArrivals(game: WatchedGame): Promise<void> {
   ended.then(stop, stop)
 }
 
-/** What the worlds would lose in this game, before it has opened any. */
+/** What the worlds would lose in this game for sure, before it has opened any. */
 async function worldsLosing(
   folder: string,
   inGame: GameMods,
   released: number,
+  loaded: readonly string[],
 ): Promise<Map<string, Losing>> {
   const losing = new Map<string, Losing>()
   for (const world of worldsIn(folder).filter(world => !isHardlyPlayed(world))) {
     const about = { savedAt: savedAt(world) }
+    const wasOpen = (modsOf(world)?.savedAt ?? 0) > 0
     if (isNewerThan(released, world)) losing.set(markOf(world), { ...about, missing: null })
     else {
-      const lacks = await missingIn(world, inGame)
-      const names = lacks.filter(({ lack }) => !DECIDED.includes(lack)).map(({ name }) => name)
-      if (names.length > 0) losing.set(markOf(world), { ...about, missing: someOf([...new Set(names)]) })
+      const lacks = (await missingIn(world, inGame))
+        .filter(({ lack }) => (wasOpen || lack === 'strange') && !DECIDED.includes(lack))
+        .map(({ name }) => name)
+        .filter(name => !loaded.includes(name))
+      if (lacks.length > 0) losing.set(markOf(world), { ...about, missing: someOf([...new Set(lacks)]) })
     }
   }
   return losing

@@ -77,7 +77,13 @@ export async function missingIn(world: string, game: GameMods): Promise<MissingM
 
 /** Whether a world may have something of mods. Without a list, those that are here now may have been in it. */
 export function mayHaveMods(world: string, present: WorldMods): boolean {
-  return (modsOf(world) ?? present).mods.some(({ id }) => id !== GAME)
+  return (modsOf(world) ?? present).mods.some(({ id, triedFor }) => id !== GAME && triedFor === undefined)
+}
+
+/** Whether a world has something of mods for sure: of those in its list, or of others whose blocks are there. */
+export async function hasThingsOfMods(world: string): Promise<boolean> {
+  if (modsOf(world)?.savedAt) return mayHaveMods(world, { gameVersion: '', mods: [] })
+  return (await blockOwnersIn(world)).some(owner => owner !== GAME)
 }
 
 /** The worlds that need one of these mods, and those that may need any, because they have just come. */
@@ -228,8 +234,7 @@ function blockOwnersIn(world: string): Promise<string[]> {
 async function lookInto(world: string): Promise<string[]> {
   const others = worldsIn(dirname(dirname(world))).filter(other => !modsOf(other) && !isPlain(other))
   const share = LONGEST_LOOK_MS / Math.max(others.length, 1)
-  const { names } = await blocksIn(world, savedAt(world) - LAST_HOURS_MS, share)
-  return ownersOf(names)
+  return ownersOf(await blocksIn(world, savedAt(world) - LAST_HOURS_MS, share))
 }
 
 /** Nobody has ever seen this mod here. */

@@ -21,8 +21,8 @@ import { EVENING_MS } from './agreed-risks.js'
 import type { GameMods } from './game-mods.js'
 import type { GameWorlds, NotedGame } from './launch-notes.js'
 import { needsOf } from './needed-mods.js'
-import { changedForPlayers, ownersForPlayers } from './player-items.js'
-import { blocksIn, ownersOf } from './world-blocks.js'
+import { changedForPlayers, ownersForPlayers, ownersWithPlayers } from './player-items.js'
+import { blocksIn, ownersOf, ownersSeenIn } from './world-blocks.js'
 import {
   GAME,
   LOOK_TICKS,
@@ -37,8 +37,6 @@ import {
 
 /** Ten seconds. */
 const OPENED_TICKS = 10 * 20
-/** Only what was read to the end tells that nothing is there. */
-const LONGEST_TRIAL_MS = 15_000
 
 /**
  * Call it when a game starts. Worlds that were never open here get a list, because some of their mods may be gone before
@@ -120,22 +118,17 @@ function withTrial(mod: NeededMod, noted: NotedMods | undefined, moved: number):
  * Call it after a game. Its worlds also need the mods that have left something there, even if nothing in their jars tells that
  * they could.
  */
-export async function noteSeenMods({
-  folder,
-  startedAt,
-  versionId,
-  mods: content,
-  otherMods,
-}: GameWorlds & Pick<NotedGame, 'folder' | 'startedAt' | 'versionId'>): Promise<void> {
-  const own = readWorldMods(content)?.mods ?? []
-  const others = readWorldMods(otherMods)?.mods ?? []
+export async function noteSeenMods(
+  game: GameWorlds & Pick<NotedGame, 'folder' | 'startedAt' | 'versionId'>,
+): Promise<void> {
+  const { folder, startedAt, versionId } = game
+  const own = readWorldMods(game.mods)?.mods ?? []
+  const others = readWorldMods(game.otherMods)?.mods ?? []
   if (folder === undefined) return
   const ids = [GAME, ...own.map(({ id }) => id), ...others.map(({ id }) => id)].map(plain)
   for (const world of worldsIn(folder)) {
     if (changedAt(join(world, 'level.dat')) < startedAt) continue
-    const isTrying = modsOf(world)?.mods.some(({ triedFor }) => triedFor !== undefined)
-    const { names, isWhole } = await blocksIn(world, startedAt, isTrying ? LONGEST_TRIAL_MS : undefined)
-    const blocks = [...names]
+    const blocks = [...(await blocksIn(world, startedAt))]
     const owners = [...ownersOf(blocks), ...ownersForPlayers(world, startedAt)]
     const isOwner = ({ id }: NeededMod) => owners.some(owner => plain(owner) === plain(id))
     const traces = {
@@ -149,11 +142,24 @@ export async function noteSeenMods({
     for (const { id } of others.filter(isOwner)) mods.noteSeenInWorlds(id)
     const noted = modsOf(world)
     if (!noted) continue
-    const known = noted.mods.map(({ triedFor, ...mod }) =>
-      triedFor === undefined || !isWhole || hasLeft(mod) ? mod : { ...mod, triedFor },
-    )
+    const known: NeededMod[] = []
+    for (const mod of noted.mods) known.push(await withoutTrial(mod, world, game))
     noteMods(world, { ...noted, mods: withMore(known, others.filter(hasLeft)) })
   }
+}
+
+/** Nobody misses a mod that was only tried, unless something of it is in the world. */
+async function withoutTrial(
+  { triedFor, ...mod }: NeededMod,
+  world: string,
+  { folder = '', startedAt }: Pick<NotedGame, 'folder' | 'startedAt'>,
+): Promise<NeededMod> {
+  if (triedFor === undefined) return mod
+  const parts = await mods.readParts(join(folder, 'mods', mod.file))
+  const owners = [mod.id, ...parts.flatMap(({ ids, blockOwners }) => [...ids, ...blockOwners])]
+  const isCarried = ownersWithPlayers(world, startedAt).some(owner => owners.includes(owner))
+  const isSeen = isCarried || (await ownersSeenIn(world, startedAt, owners)).size > 0
+  return isSeen ? mod : { ...mod, triedFor }
 }
 
 /** Some mods bring blocks of newer versions under the game's own name. */

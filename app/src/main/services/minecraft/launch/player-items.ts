@@ -22,7 +22,8 @@ interface Place {
 const FOLDERS = ['playerdata', join('players', 'data')]
 const ADVANCEMENT_FOLDERS = ['advancements', join('players', 'advancements')]
 /** Recipes are only hints, and libraries leave notes with players and their things that nobody misses. */
-const MINOR = ['recipeBook', 'attributes', 'Attributes', 'components', 'tag']
+const MINOR = ['recipeBook', 'attributes', 'Attributes']
+const OF_THINGS = ['components', 'tag']
 /** Many mods have a few goals that everybody reaches soon. */
 const FEW_GOALS = 4
 const RECIPE = /:recipes?\//
@@ -67,7 +68,17 @@ export function ownersForPlayers(world: string, since: number): string[] {
   const owners = ownersOf(reached).filter(
     owner => reached.filter(name => name.startsWith(`${owner}:`)).length > FEW_GOALS,
   )
-  return [...new Set([...owners, ...ownersOf(playersIn(world, since).flatMap(namesIn))])]
+  return [
+    ...new Set([
+      ...owners,
+      ...ownersOf(playersIn(world, since).flatMap(player => namesIn(player, [...MINOR, ...OF_THINGS]))),
+    ]),
+  ]
+}
+
+/** The mods that have anything with players of this world, such as an enchantment of an old sword. */
+export function ownersWithPlayers(world: string, since: number): string[] {
+  return ownersOf(playersIn(world, since).flatMap(player => namesIn(player, MINOR)))
 }
 
 function playersIn(world: string, since: number): NbtCompound[] {
@@ -81,11 +92,13 @@ function filesOf(world: string, folders: readonly string[], since: number): stri
 }
 
 /** All names and texts in there. */
-function namesIn(tag: NbtTag): string[] {
+function namesIn(tag: NbtTag, without: readonly string[]): string[] {
   if (tag.type === TAG.STRING) return [tag.value]
-  if (tag.type === TAG.LIST) return tag.value.flatMap(namesIn)
+  if (tag.type === TAG.LIST) return tag.value.flatMap(item => namesIn(item, without))
   if (tag.type !== TAG.COMPOUND) return []
-  return [...tag.value].flatMap(([name, value]) => (MINOR.includes(name) ? [] : [name, ...namesIn(value)]))
+  return [...tag.value].flatMap(([name, value]) =>
+    without.includes(name) ? [] : [name, ...namesIn(value, without)],
+  )
 }
 
 /**

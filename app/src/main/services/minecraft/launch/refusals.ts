@@ -106,7 +106,7 @@ export async function refuseRisks(
     // A search for a broken mod says that its games are for new worlds.
     request.searchRound ? await searchRisk(instanceId, inGame) : forgeRisk(instanceId),
     playerRisk(instanceId),
-    itemRisk(instanceId, inGame),
+    await itemRisk(instanceId, inGame),
     withoutLoader !== null && loaderRisk(instanceId, inGame, withoutLoader, newer),
   ]
   return refuseUnknown(

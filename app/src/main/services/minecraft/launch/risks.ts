@@ -32,7 +32,7 @@ import * as fabric from '../install/fabric.js'
 import type { LaunchSpec } from '../types.js'
 import { AFTER_LOOK, partOf, type Risk, type RiskKind } from './agreed-risks.js'
 import { contentOf, type GameMods } from './game-mods.js'
-import { type Lack, mayHaveMods, missingIn } from './needed-mods.js'
+import { hasThingsOfMods, type Lack, mayHaveMods, missingIn } from './needed-mods.js'
 import { stillNeedsNewer } from './played-worlds.js'
 import { hasThings } from './player-items.js'
 import { modsOf } from './world-mods.js'
@@ -44,8 +44,8 @@ const ABANDONED_MS = 60 * 24 * 60 * 60 * 1000
 const TICKS_PER_HOUR = 60 * 60 * 20
 const LEFT_BY_GAMES = ['logs', 'options.txt']
 
-/** Since this version, the game saves items in another way. */
-const NEW_ITEMS = '1.20.5'
+/** Since these versions, the game saves items, or their enchantments, in another way. */
+const NEW_ITEMS = ['1.20.5', '1.21.5']
 
 /** Why mods aren't in the game, and what the player can do. */
 const LACKS: Record<
@@ -285,21 +285,20 @@ export function playerRisk(instanceId: string): Risk | false {
 }
 
 /** The game converts items only where it knows of them, so stacks in places of mods shrink to one thing, without enchantments. */
-export function itemRisk(instanceId: string, inGame: GameMods): Risk | false {
-  const { gameVersion } = inGame
-  if (compareVersions(gameVersion, NEW_ITEMS) < 0) return false
-  const present = contentOf(inGame)
-  const worlds = worldsIn(instances.gamePath(instanceId)).filter(world => {
+export async function itemRisk(instanceId: string, { gameVersion }: GameMods): Promise<Risk | false> {
+  const passed = NEW_ITEMS.filter(version => compareVersions(version, gameVersion) <= 0)
+  const worlds: string[] = []
+  for (const world of worldsIn(instances.gamePath(instanceId))) {
     const played = versionOfWorld(world)
-    return played && compareVersions(played, NEW_ITEMS) < 0 && !isPlain(world) && mayHaveMods(world, present)
-  })
+    const isOld = played !== undefined && passed.some(version => compareVersions(played, version) < 0)
+    if (isOld && !isPlain(world) && (await hasThingsOfMods(world))) worlds.push(world)
+  }
   if (worlds.length === 0) return false
-  const whatIsLost = `If you open ${theseOf(instanceId, worlds)} in ${gameVersion}, chests and backpacks that come from mods can lose what is in them.`
   return {
-    reason: `${whatIsLost} Copy these worlds first, or choose the version that you played before.`,
+    reason: `If you open ${theseOf(instanceId, worlds)} in ${gameVersion}, chests and backpacks that come from mods can lose what is in them. Copy these worlds first, or choose the version that you played before.`,
     stake: stakeOf('items', [], worlds),
-    isMinor: worlds.every(isMinor),
-    ...(worlds.some(isWanted) && { reminder: whatIsLost }),
+    // Who has read it on two days knows what to do once they open one.
+    isMinor: true,
   }
 }
 

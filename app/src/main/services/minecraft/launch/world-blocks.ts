@@ -14,6 +14,8 @@ const MOST_REGIONS = 6
 const AT_ONCE = 8
 /** At the end of a game, up to a thousand chunks are saved in each. What is missed now is seen after another game. */
 const LONGEST_MS = 1800
+/** Only a search that was read to the end tells that nothing is there. */
+const LONGEST_SEARCH_MS = 15_000
 const UNPACK: Partial<Record<number, (data: Buffer) => Promise<Buffer>>> = {
   1: data => promisify(gunzip)(data, { maxOutputLength: MAX_CHUNK_BYTES }),
   2: data => promisify(inflate)(data, { maxOutputLength: MAX_CHUNK_BYTES }),
@@ -24,34 +26,65 @@ const NAME = Buffer.from('\x08\x00\x04Name', 'latin1')
 /** As the game names blocks and all other things. */
 const ID = /^[\w.-]{1,64}:[\w./-]{1,200}$/
 
-export interface FoundBlocks {
-  /** Such as “minecraft:stone”. */
-  names: ReadonlySet<string>
-  /** Nothing was left out, neither for lack of time nor because it's damaged. */
-  isWhole: boolean
+interface Search {
+  folders: readonly string[]
+  /** Chunks that were saved earlier are left out. */
+  since: number
+  longestMs: number
+  mostRegions: number
 }
 
-export async function blocksIn(world: string, since: number, longestMs = LONGEST_MS): Promise<FoundBlocks> {
+/** The names of blocks, such as “minecraft:stone”. */
+export async function blocksIn(world: string, since: number, longestMs = LONGEST_MS): Promise<Set<string>> {
+  const names = new Set<string>()
+  const search = { folders: ['region'], since, longestMs, mostRegions: MOST_REGIONS }
+  await readChunks(world, search, chunk => addNames(chunk, names))
+  return names
+}
+
+/** Which of these mods have left anything there: blocks, things in chests, creatures. All of them, if not everything could be read. */
+export async function ownersSeenIn(
+  world: string,
+  since: number,
+  owners: readonly string[],
+): Promise<ReadonlySet<string>> {
+  const seen = new Set<string>()
+  const search = {
+    folders: ['region', 'entities'],
+    since,
+    longestMs: LONGEST_SEARCH_MS,
+    mostRegions: Number.POSITIVE_INFINITY,
+  }
+  const isWhole = await readChunks(world, search, chunk => {
+    for (const owner of owners) if (!seen.has(owner) && chunk.includes(`${owner}:`)) seen.add(owner)
+  })
+  return isWhole ? seen : new Set(owners)
+}
+
+/** Resolves to whether nothing was left out, neither for lack of time nor because it's damaged. */
+async function readChunks(world: string, search: Search, look: (chunk: Buffer) => void): Promise<boolean> {
+  const { folders, since, longestMs, mostRegions } = search
   const entries = await readdir(world, { recursive: true, withFileTypes: true }).catch(() => [])
   const regions = entries
-    .filter(({ name, parentPath }) => name.endsWith('.mca') && basename(parentPath) === 'region')
+    .filter(({ name, parentPath }) => name.endsWith('.mca') && folders.includes(basename(parentPath)))
     .map(({ name, parentPath }) => join(parentPath, name))
   const times = await Promise.all(
     regions.map(async file => ({ file, time: (await stat(file).catch(() => undefined))?.mtimeMs ?? 0 })),
   )
   const saved = times.filter(({ time }) => time >= since).sort((one, other) => other.time - one.time)
-  const names = new Set<string>()
+  const end = performance.now() + longestMs
   let isWhole = true
   // In a copied world, all files are new, and only few have something of the last hours.
-  let left = MOST_REGIONS
+  let used = 0
   for (const { file } of saved) {
-    if (left === 0) return { names, isWhole: false }
+    if (used === mostRegions || performance.now() > end) return false
+    const limit = Math.min(end, performance.now() + longestMs / Math.min(mostRegions, saved.length))
     // The game can play with damaged ones.
-    const read = await readRegion(file, since, longestMs / MOST_REGIONS, names).catch(() => undefined)
+    const read = await readRegion(file, since, limit, look).catch(() => undefined)
     isWhole &&= read?.isWhole === true
-    if (read?.count !== 0) left -= 1
+    if (read?.count !== 0) used += 1
   }
-  return { names, isWhole }
+  return isWhole
 }
 
 /** The mods that have these blocks or other things, by the names in front of the colons. Other texts have none. */
@@ -59,12 +92,12 @@ export function ownersOf(names: Iterable<string>): string[] {
   return [...new Set([...names].flatMap(name => (ID.test(name) ? name.slice(0, name.indexOf(':')) : [])))]
 }
 
-/** Adds the names of the blocks in a region, and tells how many chunks of it were read. */
+/** Tells how many chunks of a region were read until that time. */
 async function readRegion(
   file: string,
   since: number,
-  longestMs: number,
-  names: Set<string>,
+  end: number,
+  look: (chunk: Buffer) => void,
 ): Promise<{ count: number; isWhole: boolean }> {
   const region = await open(file)
   try {
@@ -79,13 +112,12 @@ async function readRegion(
       .filter(({ sector, savedAt }) => sector > 0 && savedAt >= since - 1000)
       .map(chunk => ({ ...chunk, place: Math.random() }))
       .sort((one, other) => one.place - other.place)
-    const end = performance.now() + longestMs
     let count = 0
     while (count < saved.length && performance.now() < end) {
       const some = saved.slice(count, count + AT_ONCE)
       count += some.length
       const found = await Promise.all(some.map(({ sector }) => readChunk(region, sector * SECTOR_BYTES)))
-      for (const chunk of found) if (chunk) addNames(chunk, names)
+      for (const chunk of found) if (chunk) look(chunk)
     }
     return { count, isWhole: count === saved.length }
   } finally {
