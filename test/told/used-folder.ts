@@ -218,7 +218,10 @@ export async function writeUsedFolder(
 
   // The one who played last has agreed to play without the mod that is gone.
   const harbour = bornAt(join(together, 'saves', 'Harbour'))
-  const stake = ['Lanterns', `Harbour ${harbour}`].map(thing => partOf('mods', thing))
+  const stake = [
+    ...['Lanterns', `Harbour ${harbour}`].map(thing => partOf('mods', thing)),
+    ...['1.21.11', '26.2'].map(version => partOf('game', version)),
+  ]
   const played = [
     { id: 'old-days', day: '06-12', hours: 2, until: Date.parse('2026-06-13') },
     { id: 'pelto-smp', day: '06-16', hours: 1, until: 0 },

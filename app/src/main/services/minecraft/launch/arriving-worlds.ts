@@ -141,7 +141,10 @@ async function worldsLosing(
     if (isNewerThan(released, world)) losing.set(markOf(world), { ...about, missing: null })
     else {
       const lacks = (await missingIn(world, inGame))
-        .filter(({ lack }) => (wasOpen || lack === 'strange') && !DECIDED.includes(lack))
+        // Whoever goes on after a first look has read it then.
+        .filter(
+          ({ lack, wasMissed }) => !wasMissed && (wasOpen || lack === 'strange') && !DECIDED.includes(lack),
+        )
         .map(({ name }) => name)
         .filter(name => !loaded.includes(name))
       if (lacks.length > 0) losing.set(markOf(world), { ...about, missing: someOf([...new Set(lacks)]) })

@@ -87,10 +87,11 @@ export function noteOpenWorlds(game: GameWorlds & Pick<NotedGame, 'folder' | 'st
     const ticks = ticksOf(world)
     // The game also saves a world that it only begins to open before a mod crashes it.
     const moved = ticks === undefined || noted?.ticks === undefined ? OPENED_TICKS : ticks - noted.ticks
+    const playedFor = noted?.ticks === undefined ? (ticks ?? LOOK_TICKS) : moved
     const players = game.player ? { players: { ...noted?.players, [game.player]: saved } } : {}
     const content = {
       ...played,
-      mods: [...there.map(mod => withTrial(mod, noted, moved)), ...others],
+      mods: [...there.map(mod => withTrial(mod, noted, playedFor)), ...others],
       ...(ticks !== undefined && { ticks }),
     }
     // A backup goes back in time.
@@ -107,10 +108,12 @@ export function noteOpenWorlds(game: GameWorlds & Pick<NotedGame, 'folder' | 'st
  * Players add a mod, have a look, and remove it again because the game crashes. That must not sound as if their world needed
  * it.
  */
-function withTrial(mod: NeededMod, noted: NotedMods | undefined, moved: number): NeededMod {
+function withTrial(mod: NeededMod, noted: NotedMods | undefined, playedFor: number): NeededMod {
   const known = noted?.mods.find(({ id }) => id === mod.id)
-  const isTrial = known ? known.triedFor !== undefined : noted?.ticks !== undefined && noted.savedAt > 0
-  const triedFor = (known?.triedFor ?? 0) + Math.max(moved, 0)
+  // Nobody knows what a world from another launcher has.
+  const isNew = !noted || (noted.ticks !== undefined && noted.savedAt > 0)
+  const isTrial = known ? known.triedFor !== undefined : isNew
+  const triedFor = (known?.triedFor ?? 0) + Math.max(playedFor, 0)
   return isTrial && triedFor < LOOK_TICKS ? { ...mod, triedFor } : mod
 }
 
@@ -156,7 +159,9 @@ async function withoutTrial(
 ): Promise<NeededMod> {
   if (triedFor === undefined) return mod
   const parts = await mods.readParts(join(folder, 'mods', mod.file))
-  const owners = [mod.id, ...parts.flatMap(({ ids, blockOwners }) => [...ids, ...blockOwners])]
+  const names = [mod.id, ...parts.flatMap(({ ids, blockOwners }) => [...ids, ...blockOwners])]
+  // Worlds name mods in another spelling.
+  const owners = [...new Set(names.flatMap(name => [name, name.replaceAll('-', '_'), plain(name)]))]
   const isCarried = ownersWithPlayers(world, startedAt).some(owner => owners.includes(owner))
   const isSeen = isCarried || (await ownersSeenIn(world, startedAt, owners)).size > 0
   return isSeen ? mod : { ...mod, triedFor }
