@@ -9,7 +9,7 @@ export interface ModPart {
   ids: readonly string[]
   version: string
   needs: readonly Need[]
-  /** The names under which its blocks are in worlds. Mostly its id, but not for all mods. */
+  /** The names under which its blocks and items are in worlds. Mostly its id, but not for all mods. */
   blockOwners: readonly string[]
 }
 
@@ -19,7 +19,7 @@ export interface Need {
   ranges: readonly string[]
 }
 
-const BLOCK_OWNER = /^assets\/([^/]+)\/blockstates\//
+const BLOCK_OWNER = /^assets\/([^/]+)\/(?:blockstates|items|models\/item)\//
 const INNER_JAR = /^META-INF\/(jars|jarjar)\/[^/]+\.jar$/i
 const MAX_JARS = 300
 const MAX_JAR_BYTES = 64 * 1024 * 1024

@@ -12,6 +12,7 @@ import * as mods from '../../mods/index.js'
 import { compareVersions } from '../../mods/version-ranges.js'
 import { isForged, isPlain, modsNamedBy, savedAt, writtenAt } from '../../world-data.js'
 import { contentOf, type GameMods } from './game-mods.js'
+import { ownersWithPlayers } from './player-items.js'
 import { blocksIn, ownersOf } from './world-blocks.js'
 import {
   GAME,
@@ -83,7 +84,8 @@ export function mayHaveMods(world: string, present: WorldMods): boolean {
 /** Whether a world has something of mods for sure: of those in its list, or of others whose blocks are there. */
 export async function hasThingsOfMods(world: string): Promise<boolean> {
   if (modsOf(world)?.savedAt) return mayHaveMods(world, { gameVersion: '', mods: [] })
-  return (await blockOwnersIn(world)).some(owner => owner !== GAME)
+  const owners = [...(await blockOwnersIn(world)), ...ownersWithPlayers(world, 0)]
+  return owners.some(owner => owner !== GAME)
 }
 
 /** The worlds that need one of these mods, and those that may need any, because they have just come. */
@@ -234,7 +236,9 @@ function blockOwnersIn(world: string): Promise<string[]> {
 async function lookInto(world: string): Promise<string[]> {
   const others = worldsIn(dirname(dirname(world))).filter(other => !modsOf(other) && !isPlain(other))
   const share = LONGEST_LOOK_MS / Math.max(others.length, 1)
-  return ownersOf(await blocksIn(world, savedAt(world) - LAST_HOURS_MS, share))
+  const latest = ownersOf(await blocksIn(world, savedAt(world) - LAST_HOURS_MS, share / 2))
+  // The player may only have been on a trip before they left it.
+  return latest.some(owner => owner !== GAME) ? latest : ownersOf(await blocksIn(world, 0, share / 2))
 }
 
 /** Nobody has ever seen this mod here. */

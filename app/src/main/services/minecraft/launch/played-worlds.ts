@@ -1,4 +1,5 @@
 /** Notes which mods worlds need, because a game has opened them with these, or has left something of them there. */
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { changedAt } from '../../../util/file-times.js'
@@ -139,32 +140,45 @@ export async function noteSeenMods(
       blocks: newerBlocks(versionId, blocks),
       classes: changedForPlayers(world, startedAt),
     }
-    const hasLeft = (mod: NeededMod) =>
-      isOwner(mod) || mods.mayHaveLeft(join(folder, 'mods', mod.file), traces)
+    const hasLeft = (mod: NeededMod) => isOwner(mod) || mods.mayHaveLeft(jarOf(folder, mod.file), traces)
     // Others may have done the same as those that aren't named there, so only this world seems to need these.
     for (const { id } of others.filter(isOwner)) mods.noteSeenInWorlds(id)
     const noted = modsOf(world)
     if (!noted) continue
-    const known: NeededMod[] = []
-    for (const mod of noted.mods) known.push(await withoutTrial(mod, world, game))
+    const tried = noted.mods.filter(mod => mod.triedFor !== undefined && own.some(({ id }) => id === mod.id))
+    const seen = await triedAndSeen(tried, world, game)
+    const known = noted.mods.map(({ triedFor, ...mod }) =>
+      triedFor === undefined || seen.includes(mod.id) ? mod : { ...mod, triedFor },
+    )
     noteMods(world, { ...noted, mods: withMore(known, others.filter(hasLeft)) })
   }
 }
 
-/** Nobody misses a mod that was only tried, unless something of it is in the world. */
-async function withoutTrial(
-  { triedFor, ...mod }: NeededMod,
+/** Nobody misses mods that were only tried, unless something of them is in the world. These are the ids of those that are. */
+async function triedAndSeen(
+  tried: readonly NeededMod[],
   world: string,
   { folder = '', startedAt }: Pick<NotedGame, 'folder' | 'startedAt'>,
-): Promise<NeededMod> {
-  if (triedFor === undefined) return mod
-  const parts = await mods.readParts(join(folder, 'mods', mod.file))
-  const names = [mod.id, ...parts.flatMap(({ ids, blockOwners }) => [...ids, ...blockOwners])]
-  // Worlds name mods in another spelling.
-  const owners = [...new Set(names.flatMap(name => [name, name.replaceAll('-', '_'), plain(name)]))]
-  const isCarried = ownersWithPlayers(world, startedAt).some(owner => owners.includes(owner))
-  const isSeen = isCarried || (await ownersSeenIn(world, startedAt, owners)).size > 0
-  return isSeen ? mod : { ...mod, triedFor }
+): Promise<string[]> {
+  if (tried.length === 0) return []
+  const owners = new Map<string, readonly string[]>()
+  for (const { id, file } of tried) {
+    const parts = await mods.readParts(jarOf(folder, file))
+    const inJar = parts.flatMap(({ ids, blockOwners }) => [...ids, ...blockOwners])
+    // Some change the look of the game's own blocks.
+    const names = [id, ...inJar].filter(name => name !== GAME)
+    // Worlds name mods in another spelling.
+    owners.set(id, [...new Set(names.flatMap(name => [name, name.replaceAll('-', '_'), plain(name)]))])
+  }
+  const inWorld = await ownersSeenIn(world, startedAt, [...owners.values()].flat())
+  const seen = new Set([...inWorld, ...ownersWithPlayers(world, startedAt)])
+  return [...owners].flatMap(([id, names]) => (names.some(name => seen.has(name)) ? id : []))
+}
+
+/** The player may have switched it off during the game. */
+function jarOf(folder: string, file: string): string {
+  const paths = mods.formsOf(file).map(name => join(folder, 'mods', name))
+  return paths.find(path => existsSync(path)) ?? join(folder, 'mods', file)
 }
 
 /** Some mods bring blocks of newer versions under the game's own name. */

@@ -15,7 +15,7 @@ const AT_ONCE = 8
 /** At the end of a game, up to a thousand chunks are saved in each. What is missed now is seen after another game. */
 const LONGEST_MS = 1800
 /** Only a search that was read to the end tells that nothing is there. */
-const LONGEST_SEARCH_MS = 15_000
+const LONGEST_SEARCH_MS = 8000
 const UNPACK: Partial<Record<number, (data: Buffer) => Promise<Buffer>>> = {
   1: data => promisify(gunzip)(data, { maxOutputLength: MAX_CHUNK_BYTES }),
   2: data => promisify(inflate)(data, { maxOutputLength: MAX_CHUNK_BYTES }),
