@@ -81,9 +81,12 @@ export function mayHaveMods(world: string, present: WorldMods): boolean {
   return (modsOf(world) ?? present).mods.some(({ id, triedFor }) => id !== GAME && triedFor === undefined)
 }
 
-/** Whether a world has something of mods for sure: of those in its list, or of others whose blocks are there. */
+/**
+ * Whether a world may have something of mods. Only one that has just come is looked into, because that takes time: later, its
+ * list tells.
+ */
 export async function hasThingsOfMods(world: string): Promise<boolean> {
-  if (modsOf(world)?.savedAt) return mayHaveMods(world, { gameVersion: '', mods: [] })
+  if (modsOf(world)) return mayHaveMods(world, { gameVersion: '', mods: [] })
   const owners = [...(await blockOwnersIn(world)), ...ownersWithPlayers(world, 0)]
   return owners.some(owner => owner !== GAME)
 }
