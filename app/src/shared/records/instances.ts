@@ -70,7 +70,7 @@ export interface InstanceFiles {
   folder: string | null
   /** How many worlds are in that folder. */
   worlds: number
-  /** With quotation marks, those first that were played for longest. */
+  /** With quotation marks: first the one that was played last, then those that were played for longest. */
   worldNames: string[]
   /** How many packed copies of worlds are there. */
   backups: number

@@ -24,7 +24,7 @@ import {
 import * as fabric from '../install/fabric.js'
 import { contentOf, type GameMods, modsInGame } from './game-mods.js'
 import type { GameWorlds, NotedGame } from './launch-notes.js'
-import { type Lack, type MissingMod, missingIn, worldsNeeding } from './needed-mods.js'
+import { type Lack, missingIn, worldsNeeding } from './needed-mods.js'
 import { noteOpenWorlds, wasReplaced } from './played-worlds.js'
 import { someOf, worldNames } from './risks.js'
 import { modsOf, type NeededMod, readWorldMods, type WorldMods } from './world-mods.js'
@@ -89,11 +89,10 @@ export async function watchArrivals(game: WatchedGame): Promise<void> {
     }
     const isNoted = modsOf(world) !== undefined
     const isOwn = !isNoted && wasOpenSince(startedAt, world)
-    const isThere = ({ name }: MissingMod) => loaded.includes(name)
     const lacks =
       isOwn || !existsSync(join(world, 'level.dat'))
         ? []
-        : (await missingIn(world, inGame)).filter(mod => !isThere(mod))
+        : (await missingIn(world, inGame)).filter(({ name }) => !loaded.includes(name))
     // Whoever looks for a broken mod is told to use copies of their worlds.
     const isForRound =
       game.isRound && worldsIn(folder).some(other => other !== world && isCopyOf(other, world))

@@ -12,7 +12,7 @@ import * as mods from '../../mods/index.js'
 import { compareVersions } from '../../mods/version-ranges.js'
 import { isForged, isPlain, modsNamedBy, savedAt, writtenAt } from '../../world-data.js'
 import { contentOf, type GameMods } from './game-mods.js'
-import { ownersWithPlayers } from './player-items.js'
+import { ownersWithPlayers, playersIn } from './player-items.js'
 import { blocksIn, ownersOf } from './world-blocks.js'
 import {
   GAME,
@@ -87,7 +87,7 @@ export function mayHaveMods(world: string, present: WorldMods): boolean {
  */
 export async function hasThingsOfMods(world: string): Promise<boolean> {
   if (modsOf(world)) return mayHaveMods(world, { gameVersion: '', mods: [] })
-  const owners = [...(await blockOwnersIn(world)), ...ownersWithPlayers(world, 0)]
+  const owners = [...(await blockOwnersIn(world)), ...ownersWithPlayers(playersIn(world, 0))]
   return owners.some(owner => owner !== GAME)
 }
 

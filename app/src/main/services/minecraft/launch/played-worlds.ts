@@ -22,7 +22,13 @@ import { EVENING_MS } from './agreed-risks.js'
 import type { GameMods } from './game-mods.js'
 import type { GameWorlds, NotedGame } from './launch-notes.js'
 import { needsOf } from './needed-mods.js'
-import { changedForPlayers, ownersForPlayers, ownersWithPlayers } from './player-items.js'
+import {
+  changedForPlayers,
+  ownersForPlayers,
+  ownersOfGoals,
+  ownersWithPlayers,
+  playersIn,
+} from './player-items.js'
 import { blocksIn, ownersOf, ownersSeenIn } from './world-blocks.js'
 import {
   GAME,
@@ -133,12 +139,13 @@ export async function noteSeenMods(
   for (const world of worldsIn(folder)) {
     if (changedAt(join(world, 'level.dat')) < startedAt) continue
     const blocks = [...(await blocksIn(world, startedAt))]
-    const owners = [...ownersOf(blocks), ...ownersForPlayers(world, startedAt)]
+    const players = playersIn(world, startedAt)
+    const owners = [...ownersOf(blocks), ...ownersForPlayers(players), ...ownersOfGoals(world, startedAt)]
     const isOwner = ({ id }: NeededMod) => owners.some(owner => plain(owner) === plain(id))
     const traces = {
       owners: owners.filter(owner => !ids.includes(plain(owner))),
       blocks: newerBlocks(versionId, blocks),
-      classes: changedForPlayers(world, startedAt),
+      classes: changedForPlayers(players),
     }
     const hasLeft = (mod: NeededMod) => isOwner(mod) || mods.mayHaveLeft(jarOf(folder, mod.file), traces)
     // Others may have done the same as those that aren't named there, so only this world seems to need these.
@@ -171,7 +178,7 @@ async function triedAndSeen(
     owners.set(id, [...new Set(names.flatMap(name => [name, name.replaceAll('-', '_'), plain(name)]))])
   }
   const inWorld = await ownersSeenIn(world, startedAt, [...owners.values()].flat())
-  const seen = new Set([...inWorld, ...ownersWithPlayers(world, startedAt)])
+  const seen = new Set([...inWorld, ...ownersWithPlayers(playersIn(world, startedAt))])
   return [...owners].flatMap(([id, names]) => (names.some(name => seen.has(name)) ? id : []))
 }
 

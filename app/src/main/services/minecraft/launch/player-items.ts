@@ -21,8 +21,9 @@ interface Place {
 /** Before 26.1, and since. */
 const FOLDERS = ['playerdata', join('players', 'data')]
 const ADVANCEMENT_FOLDERS = ['advancements', join('players', 'advancements')]
-/** Recipes are only hints, and libraries leave notes with players and their things that nobody misses. */
+/** Recipes are only hints, and many mods make players a little faster or stronger. */
 const MINOR = ['recipeBook', 'attributes', 'Attributes']
+/** Libraries leave notes there that nobody misses. */
 const OF_THINGS = ['components', 'tag']
 /** Many mods have a few goals that everybody reaches soon. */
 const FEW_GOALS = 4
@@ -56,33 +57,32 @@ const PLACES: readonly Place[] = [
 
 const log = logger.scope('launch')
 
-/** The classes that mods have changed for things which players of this world had with them at the end of a game. */
-export function changedForPlayers(world: string, since: number): string[] {
-  const players = playersIn(world, since)
+/** What a game has saved of the players of a world since that time. */
+export function playersIn(world: string, since: number): NbtCompound[] {
+  return filesOf(world, FOLDERS, since).flatMap(readPlayer)
+}
+
+/** The classes that mods have changed for things which these players had with them at the end of a game. */
+export function changedForPlayers(players: readonly NbtCompound[]): string[] {
   return PLACES.filter(({ isLarger }) => players.some(isLarger)).flatMap(({ classes }) => classes)
 }
 
-/** The mods that have left something with players of this world, such as what they have reached or unlocked. */
-export function ownersForPlayers(world: string, since: number): string[] {
+/** The mods in which players of this world have reached more than a few goals. */
+export function ownersOfGoals(world: string, since: number): string[] {
   const reached = filesOf(world, ADVANCEMENT_FOLDERS, since).flatMap(readAdvancements)
-  const owners = ownersOf(reached).filter(
+  return ownersOf(reached).filter(
     owner => reached.filter(name => name.startsWith(`${owner}:`)).length > FEW_GOALS,
   )
-  return [
-    ...new Set([
-      ...owners,
-      ...ownersOf(playersIn(world, since).flatMap(player => namesIn(player, [...MINOR, ...OF_THINGS]))),
-    ]),
-  ]
 }
 
-/** The mods that have anything with players of this world, such as an enchantment of an old sword. */
-export function ownersWithPlayers(world: string, since: number): string[] {
-  return ownersOf(playersIn(world, since).flatMap(player => namesIn(player, MINOR)))
+/** The mods that have left something with these players, such as what they have unlocked. */
+export function ownersForPlayers(players: readonly NbtCompound[]): string[] {
+  return ownersOf(players.flatMap(player => namesIn(player, [...MINOR, ...OF_THINGS])))
 }
 
-function playersIn(world: string, since: number): NbtCompound[] {
-  return filesOf(world, FOLDERS, since).flatMap(readPlayer)
+/** The same with the smallest things, such as an enchantment of an old sword. */
+export function ownersWithPlayers(players: readonly NbtCompound[]): string[] {
+  return ownersOf(players.flatMap(player => namesIn(player, MINOR)))
 }
 
 function filesOf(world: string, folders: readonly string[], since: number): string[] {
