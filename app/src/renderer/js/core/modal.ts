@@ -30,7 +30,7 @@ export interface ModalOptions<T = unknown> {
   /** Plain text. */
   title?: string
   icon?: string | Node | null
-  /** Markup: text from anywhere else goes through `esc` first. */
+  /** Markup, with a line for each paragraph: text from anywhere else goes through `esc` first. */
   message?: string
   body?: Node | null
   width?: 'wide' | 'standard'
@@ -134,7 +134,7 @@ export function open<T = true>(options: ModalOptions<T> = {}): Promise<T | true 
       },
     })
     const body = el('div', { class: 'modal__body' }, [
-      options.message ? el('p', { html: options.message }) : null,
+      ...(options.message ? options.message.split('\n').map(html => el('p', { html })) : []),
       options.body instanceof Node ? options.body : null,
     ])
     const typed = options.requireText ? confirmationField(options.requireText) : null

@@ -421,7 +421,7 @@ describe('Play', () => {
     writeFileSync(join(brought, 'level.dat'), '')
     const trains = { id: 'trains', name: 'Trains', version: '1', file: 'trains.jar' }
     noteMods(brought, { gameVersion: '1.21.11', mods: [trains], savedAt: 0 })
-    const both = { code: 'E_WORLDS', message: /may have added there.* Trains.*If you open “Home” now/ }
+    const both = { code: 'E_WORLDS', message: /may have added there.* Trains.*If you open “Home” now/s }
     await assert.rejects(play(), both, 'who only reads of one takes the other for safe')
     await play({ risksWorlds: true })
     await confirmTomorrow()
@@ -483,10 +483,13 @@ describe('Play', () => {
     const boats = { id: 'boats', name: 'Boats', version: '2', file: 'boats.jar' }
     const factory = join(instances.gamePath(id), 'saves', 'Factory')
     noteMods(factory, { gameVersion: '1.20.4', mods: [boats], savedAt: 1 })
-    await assert.rejects(launch.launch({ instanceId: id }), {
-      code: 'E_WORLDS',
-      message: /If you open “Factory” in 1\.21\.11, chests and backpacks/,
-    })
+    const question = { code: 'E_WORLDS', message: /If you open “Factory” in 1\.21\.11, chests and backpacks/ }
+    await mods.setEnabled(id, 'boats.jar', false)
+    await assert.rejects(launch.launch({ instanceId: id }), question)
+    await launch.launch({ instanceId: id, risksWorlds: true })
+    await stop()
+    await mods.setEnabled(id, 'boats.jar.disabled', true)
+    await assert.rejects(launch.launch({ instanceId: id }), question, 'it seems to be safe now')
   })
 
   it('asks about mods that the player has chosen for worlds from another launcher, and that aren’t in the game', async () => {
@@ -546,7 +549,7 @@ describe('Play', () => {
       sleepFor(hours)
       await assert.rejects(
         play(),
-        { code: 'E_WORLDS', message: /Boats.*as long as you go on playing/ },
+        { code: 'E_WORLDS', message: /Boats.*as long as you go on playing/s },
         'on a server',
       )
       await play({ risksWorlds: true })
@@ -679,9 +682,9 @@ describe('Play', () => {
     }
     save('Home')
     writeFileSync(join(gameDirOverride, 'mods', 'boats.jar'), boatsOf('1'))
-    await assert.rejects(play(old), { code: 'E_WORLDS', message: /“Home”(?!.* your mods)/ })
+    await assert.rejects(play(old), { code: 'E_WORLDS', message: /“Home”(?!.* your mods)/s })
     save('Old', '')
-    await assert.rejects(play(old), { code: 'E_WORLDS', message: /“Home”.* without your mods/ })
+    await assert.rejects(play(old), { code: 'E_WORLDS', message: /“Home”.* without your mods/s })
     await play(old, { risksWorlds: true, risksForGood: true })
     await play(current)
     await play(old)

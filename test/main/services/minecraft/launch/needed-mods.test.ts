@@ -597,7 +597,7 @@ test('a world needs the mod without which its players or places would lose somet
   }
 })
 
-test('the blocks of a world from another launcher tell which mods it needs', async () => {
+test('the blocks of a world from another launcher and what its players carry tell which mods it needs', async () => {
   const { id, dir } = emptyInstance()
   const regions = join(bring(id, 'Mill'), 'region')
   mkdirSync(regions)
@@ -609,6 +609,12 @@ test('the blocks of a world from another launcher tell which mods it needs', asy
     fabricMod('chairs', {}, { 'assets/furniture/blockstates/oak_chair.json': '{}' }),
   )
   assert.deepEqual(await missing(id), [])
+  const players = join(bring(id, 'Travels'), 'playerdata')
+  mkdirSync(players)
+  const backpack = nbt.compound([['id', nbt.string('packs:backpack')]])
+  const carried = nbt.compound([['Inventory', nbt.list(nbt.TAG.COMPOUND, [backpack])]])
+  writeFileSync(join(players, 'a.dat'), gzipSync(nbt.write({ root: carried })))
+  assert.deepEqual(await missing(id), ['packs: strange'])
 })
 
 test('a world needs a mod that it has had for minutes only if something of that is there', async () => {

@@ -86,13 +86,14 @@ export function refuseUnknown(
   // Otherwise, the player is reminded until then, and may have had enough of that.
   const isOver = isLast && unknown.every(({ reminder }) => reminder === undefined)
   asked.set(instanceId, { stake, countsMs: isOver ? FOR_GOOD : isLast ? TWO_MONTHS_MS : EVENING_MS })
-  const reasons = [...unknown.map(({ reason }) => reason), reminder].join(' ').trim()
+  // Each is a paragraph: there can be many, and the player has to read all of them.
+  const reasons = [...unknown.map(({ reason }) => reason), ...(reminder ? [reminder] : [])].join('\n')
   if (isOnly('folder')) throw new CodedError(FAILURES.away, reasons)
   const pause = isLast ? 'for two months' : 'as long as you go on playing'
   const end = isOver ? 'You won’t be asked about this again.' : `You won’t be asked again ${pause}.`
   // Whoever goes back to an earlier release has mostly decided what that costs.
-  const advice = isOnly('older') ? '' : ' If you play all the same, don’t open these worlds.'
-  throw new CodedError(FAILURES.worlds, `${reasons}${advice} ${end}`)
+  const advice = isOnly('older') ? '' : 'If you play all the same, don’t open these worlds. '
+  throw new CodedError(FAILURES.worlds, `${reasons}\n${advice}${end}`)
 }
 
 /** What one of several players on this computer has agreed to, nobody has told the others. */

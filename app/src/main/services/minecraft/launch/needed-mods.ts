@@ -12,7 +12,7 @@ import * as mods from '../../mods/index.js'
 import { compareVersions } from '../../mods/version-ranges.js'
 import { isForged, isPlain, modsNamedBy, savedAt, writtenAt } from '../../world-data.js'
 import { contentOf, type GameMods } from './game-mods.js'
-import { ownersWithPlayers, playersIn } from './player-items.js'
+import { ownersOfItems, playersIn } from './player-items.js'
 import { blocksIn, ownersOf } from './world-blocks.js'
 import {
   GAME,
@@ -87,8 +87,7 @@ export function mayHaveMods(world: string, present: WorldMods): boolean {
  */
 export async function hasThingsOfMods(world: string): Promise<boolean> {
   if (modsOf(world)) return mayHaveMods(world, { gameVersion: '', mods: [] })
-  const owners = [...(await blockOwnersIn(world)), ...ownersWithPlayers(playersIn(world, 0))]
-  return owners.some(owner => owner !== GAME)
+  return (await ownersIn(world)).some(owner => owner !== GAME)
 }
 
 /** The worlds that need one of these mods, and those that may need any, because they have just come. */
@@ -212,7 +211,7 @@ function neverLoaded(game: GameMods): MissingMod[] {
 /** What a world from another launcher names and that isn't here. The game forgets these names as soon as it opens it. */
 async function strangeMods(world: string, game: GameMods): Promise<NeededMod[]> {
   if (isForged(world)) return [onlyNamed(FORGE)]
-  const owners = modsOf(world) || isPlain(world) ? [] : await blockOwnersIn(world)
+  const owners = modsOf(world) || isPlain(world) ? [] : await ownersIn(world)
   if (modsNamedBy(world).length === 0 && owners.length === 0) return []
   const ids = game.loaded.flatMap(({ modId, provides = [] }) => [modId ?? '', ...provides])
   const present = new Set([GAME, ...ids, ...(await game.idsInside())].map(plain))
@@ -228,8 +227,8 @@ const known = new Map<string, Promise<string[]>>()
 /** Whoever has just moved here brings all worlds at once, and each gets its share of the time. */
 const looking = new Semaphore(1)
 
-/** The mods whose blocks are where the player was last. */
-function blockOwnersIn(world: string): Promise<string[]> {
+/** The mods whose blocks are where the player was last, and those of what players have with them. */
+function ownersIn(world: string): Promise<string[]> {
   const key = `${savedAt(world)} ${world}`
   const found = known.get(key) ?? looking.run(() => lookInto(world))
   known.set(key, found)
@@ -241,7 +240,9 @@ async function lookInto(world: string): Promise<string[]> {
   const share = LONGEST_LOOK_MS / Math.max(others.length, 1)
   const latest = ownersOf(await blocksIn(world, savedAt(world) - LAST_HOURS_MS, share / 2))
   // The player may only have been on a trip before they left it.
-  return latest.some(owner => owner !== GAME) ? latest : ownersOf(await blocksIn(world, 0, share / 2))
+  const isEnough = latest.some(owner => owner !== GAME)
+  const ofBlocks = isEnough ? latest : ownersOf(await blocksIn(world, 0, share / 2))
+  return [...new Set([...ofBlocks, ...ownersOfItems(playersIn(world, 0))])]
 }
 
 /** Nobody has ever seen this mod here. */

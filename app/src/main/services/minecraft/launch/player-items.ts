@@ -85,6 +85,20 @@ export function ownersWithPlayers(players: readonly NbtCompound[]): string[] {
   return ownersOf(players.flatMap(player => namesIn(player, MINOR)))
 }
 
+/** The mods of the items that these players have with them, also of those in boxes and bags. */
+export function ownersOfItems(players: readonly NbtCompound[]): string[] {
+  return ownersOf(players.flatMap(idsIn))
+}
+
+function idsIn(tag: NbtTag): string[] {
+  if (tag.type === TAG.LIST) return tag.value.flatMap(idsIn)
+  if (tag.type !== TAG.COMPOUND) return []
+  return [...tag.value].flatMap(([name, value]) => {
+    if (name === 'id' && value.type === TAG.STRING) return [value.value]
+    return MINOR.includes(name) ? [] : idsIn(value)
+  })
+}
+
 function filesOf(world: string, folders: readonly string[], since: number): string[] {
   return folders
     .flatMap(folder => filesIn(join(world, folder)))

@@ -59,7 +59,9 @@ const LACKS: Record<
     `These lie in a folder or an archive, where the game doesn’t look: ${names}. Put the mods themselves into ${instances.modsPath(instanceId)} first.`,
   removed: (names, instanceId) =>
     `You’ve removed these: ${names}. If you want them back, drop their files onto the Mods page. Each is still in a folder of its own in ${mods.trashFolder(instanceId)}.`,
-  strange: names => `You don’t have these: ${names}. Install them first.`,
+  // Nobody has read the whole of these worlds.
+  strange: names =>
+    `You don’t have these: ${names}. Install them first, and all others with which these worlds were played.`,
   forged: names => `The mods of ${names} can’t be in this game.`,
   off: (names, _, { gameVersion }, canGoBack) =>
     `These are off: ${names}. Switch them on first. ${canGoBack ? `If they can’t run in ${gameVersion}, choose the version that you played before.` : 'If they don’t work, install other releases.'}`,
@@ -180,7 +182,7 @@ export async function modRisks(
         .map(mod => ({ ...mod, world, loss: lossOf(mod.lack, isBrought) }))
     }),
   )
-  const risks = (['brought', 'older', 'mods'] as const).map(loss => {
+  const risks = (['mods', 'older', 'brought'] as const).map(loss => {
     const lost = worlds.flat().filter(mod => mod.loss === loss)
     const canGoBack = lost.every(({ world }) => {
       const played = versionOfWorld(world)
@@ -279,24 +281,30 @@ export function playerRisk(instanceId: string): Risk | false {
   if (worlds.length === 0) return false
   return {
     reason: `Another player had ${worldNames(worlds)} open last. If you open it now, you go on with their things, and lose what you had there yourself.`,
-    stake: stakeOf('player', [], worlds),
+    // Whoever agrees on two days isn't asked any more, and may play on there as a guest.
+    stake: stakeOf('player', worlds.map(worthOf), []),
     isMinor: true,
   }
 }
 
 /** The game converts items only where it knows of them, so stacks in places of mods shrink to one thing, without enchantments. */
-export async function itemRisk(instanceId: string, { gameVersion }: GameMods): Promise<Risk | false> {
+export async function itemRisk(instanceId: string, inGame: GameMods): Promise<Risk | false> {
+  const { gameVersion } = inGame
   const passed = NEW_ITEMS.filter(version => compareVersions(version, gameVersion) <= 0)
   const worlds: string[] = []
+  const openable: string[] = []
   for (const world of worldsIn(instances.gamePath(instanceId))) {
     const played = versionOfWorld(world)
     const isOld = played !== undefined && passed.some(version => compareVersions(played, version) < 0)
-    if (isOld && !isPlain(world) && (await hasThingsOfMods(world))) worlds.push(world)
+    if (!isOld || isPlain(world) || !(await hasThingsOfMods(world))) continue
+    worlds.push(world)
+    if ((await missingIn(world, inGame)).length === 0) openable.push(world)
   }
   if (worlds.length === 0) return false
   return {
     reason: `If you open ${theseOf(instanceId, worlds)} in ${gameVersion}, chests and backpacks that come from mods can lose what is in them. Copy these worlds first, or choose the version that you played before.`,
-    stake: stakeOf('items', [], worlds),
+    // Players agree while they don't open these worlds, because their mods aren't ready for this version.
+    stake: stakeOf('items', [...passed, ...worlds.map(worthOf)], openable),
     // Who has read it on two days knows what to do once they open one.
     isMinor: true,
   }
