@@ -466,7 +466,7 @@ async function findCrash({ instanceId, startedAt }: NotedGame): Promise<LastWord
 /** If the launcher exits before all of this is done, the next one does it. */
 async function tidyUp(game: NotedGame, token?: string): Promise<void> {
   const { pid, startedAt, folder = instances.gamePath(game.instanceId) } = game
-  await cleanLogs(folder, startedAt, token)
+  await Promise.all([cleanLogs(folder, startedAt, token), lookedBack])
   forgetGame(pid)
 }
 

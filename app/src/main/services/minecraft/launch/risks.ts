@@ -280,7 +280,7 @@ export function playerRisk(instanceId: string): Risk | false {
   })
   if (worlds.length === 0) return false
   return {
-    reason: `Another player had ${worldNames(worlds)} open last. If you open it now, you go on with their things, and lose what you had there yourself.`,
+    reason: `Another player had ${worldNames(worlds)} open last. If you open ${worlds.length > 1 ? 'one of them' : 'it'} now, you go on with their things, and lose what you had there yourself.`,
     // Whoever agrees on two days isn't asked any more, and may play on there as a guest.
     stake: stakeOf('player', worlds.map(worthOf), []),
     isMinor: true,

@@ -100,7 +100,7 @@ function outcomeOf(instance: InstanceView, files: InstanceFiles, deleteFiles: bo
     sentences.push(`The game folder ${elsewhere.folder} stays${more}.`)
     if (sharers) sentences.push(`It also belongs to ${sharers}.`)
     const others = store.state.instances.list.filter(
-      ({ id, version }) => instance.sharesWith.includes(id) && version !== instance.version,
+      ({ id, version }) => instance.sharesWith.includes(id) && version && version !== instance.version,
     )
     // Play then starts one of them.
     if (others.length > 0 && elsewhere.worlds > 0)
