@@ -18,8 +18,11 @@ const CONTENT = [
 const ITEM = /^assets\/(?!minecraft\/)[^/]+\/(items|models\/item)\/./
 /** Mods that players needn't have to join a server keep their names with their data. */
 const NAMES = /^(?:assets|data)\/([^/]+)\/lang\/en_us\.json$/
-/** Creatures have no files of their own, only names. One of them can hold all things of a player who has died. */
-const NAMED_KINDS = ['entity', 'block', 'item', 'enchantment']
+/**
+ * Creatures have no files of their own, only names, as paintings before 1.21. One of them can hold all things of a player who
+ * has died.
+ */
+const NAMED_KINDS = ['entity', 'block', 'item', 'enchantment', 'painting']
 const DESCRIPTION = 'fabric.mod.json'
 /** With this library, mods store more about players and places in their worlds, such as a backpack. */
 const COMPONENTS = '"cardinal-components"'

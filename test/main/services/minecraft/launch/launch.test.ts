@@ -482,7 +482,8 @@ describe('Play', () => {
     await stop()
     const boats = { id: 'boats', name: 'Boats', version: '2', file: 'boats.jar' }
     const factory = join(instances.gamePath(id), 'saves', 'Factory')
-    noteMods(factory, { gameVersion: '1.20.4', mods: [boats], savedAt: 1 })
+    const never = { id: 'trains', name: 'Trains', version: '1', file: 'trains.jar' }
+    noteMods(factory, { gameVersion: '1.20.4', mods: [boats, never], savedAt: 1 })
     const question = { code: 'E_WORLDS', message: /If you open “Factory” in 1\.21\.11, chests and backpacks/ }
     await mods.setEnabled(id, 'boats.jar', false)
     await assert.rejects(launch.launch({ instanceId: id }), question)

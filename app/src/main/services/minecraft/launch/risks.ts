@@ -32,7 +32,7 @@ import * as fabric from '../install/fabric.js'
 import type { LaunchSpec } from '../types.js'
 import { AFTER_LOOK, partOf, type Risk, type RiskKind } from './agreed-risks.js'
 import { contentOf, type GameMods } from './game-mods.js'
-import { hasThingsOfMods, type Lack, mayHaveMods, missingIn } from './needed-mods.js'
+import { hasThingsOfMods, type Lack, mayHaveMods, missingIn, needsOf } from './needed-mods.js'
 import { stillNeedsNewer } from './played-worlds.js'
 import { hasThings } from './player-items.js'
 import { modsOf } from './world-mods.js'
@@ -292,19 +292,22 @@ export async function itemRisk(instanceId: string, inGame: GameMods): Promise<Ri
   const { gameVersion } = inGame
   const passed = NEW_ITEMS.filter(version => compareVersions(version, gameVersion) <= 0)
   const worlds: string[] = []
-  const openable: string[] = []
+  const present = new Set<string>()
   for (const world of worldsIn(instances.gamePath(instanceId))) {
     const played = versionOfWorld(world)
     const isOld = played !== undefined && passed.some(version => compareVersions(played, version) < 0)
     if (!isOld || isPlain(world) || !(await hasThingsOfMods(world))) continue
     worlds.push(world)
-    if ((await missingIn(world, inGame)).length === 0) openable.push(world)
+    const missing = await missingIn(world, inGame)
+    for (const { id, name } of (await needsOf(world, inGame)).mods) {
+      if (!missing.some(mod => mod.name === name)) present.add(id)
+    }
   }
   if (worlds.length === 0) return false
   return {
     reason: `If you open ${theseOf(instanceId, worlds)} in ${gameVersion}, chests and backpacks that come from mods can lose what is in them. Copy these worlds first, or choose the version that you played before.`,
-    // Players agree while they don't open these worlds, because their mods aren't ready for this version.
-    stake: stakeOf('items', [...passed, ...worlds.map(worthOf)], openable),
+    // Players agree while they don't open these worlds, because some mods aren't ready for this version.
+    stake: stakeOf('items', [...passed, ...present, ...worlds.map(worthOf)], []),
     // Who has read it on two days knows what to do once they open one.
     isMinor: true,
   }
