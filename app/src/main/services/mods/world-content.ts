@@ -19,8 +19,8 @@ const ITEM = /^assets\/(?!minecraft\/)[^/]+\/(items|models\/item)\/./
 /** Mods that players needn't have to join a server keep their names with their data. */
 const NAMES = /^(?:assets|data)\/([^/]+)\/lang\/en_us\.json$/
 /**
- * Creatures have no files of their own, only names, as paintings before 1.21. One of them can hold all things of a player who
- * has died.
+ * Creatures have no files of their own, only names, and one of them can hold all things of a player who has died. Before 1.21,
+ * paintings had none either.
  */
 const NAMED_KINDS = ['entity', 'block', 'item', 'enchantment', 'painting']
 const DESCRIPTION = 'fabric.mod.json'
