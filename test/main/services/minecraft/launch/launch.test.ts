@@ -459,7 +459,7 @@ describe('Play', () => {
     await assert.rejects(play(), question, 'she was a guest there since')
   })
 
-  it('asks before a new version of the game can’t read what is in the chests of mods', async () => {
+  it('asks before a new version of the game can’t read what is in the chests of mods', async t => {
     serverMods.disable()
     const { id } = instances.create({ name: 'Storage', version: '1.21.11' })
     const save = (name: string, pack: string) => {
@@ -491,6 +491,15 @@ describe('Play', () => {
     await stop()
     await mods.setEnabled(id, 'boats.jar.disabled', true)
     await assert.rejects(launch.launch({ instanceId: id }), question, 'it seems to be safe now')
+    noteMods(factory, { gameVersion: '1.20.4', mods: [boats], savedAt: 1 })
+    await launch.launch({ instanceId: id, risksWorlds: true })
+    await stop()
+    events.length = 0
+    const later = Date.now() + 2 * 3_600_000
+    t.mock.method(Date, 'now', () => later)
+    await launch.launch({ instanceId: id })
+    await stop()
+    assert.match(JSON.stringify(events), /"reminder":"If you open “Factory” in 1\.21\.11/)
   })
 
   it('asks about mods that the player has chosen for worlds from another launcher, and that aren’t in the game', async () => {

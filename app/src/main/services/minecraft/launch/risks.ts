@@ -291,12 +291,18 @@ export function playerRisk(instanceId: string): Risk | false {
 export async function itemRisk(instanceId: string, inGame: GameMods): Promise<Risk | false> {
   const { gameVersion } = inGame
   const passed = NEW_ITEMS.filter(version => compareVersions(version, gameVersion) <= 0)
+  const isOld = (world: string) => {
+    const played = versionOfWorld(world)
+    return played !== undefined && passed.some(version => compareVersions(played, version) < 0)
+  }
+  const all = worldsIn(instances.gamePath(instanceId))
+  const converted = all.filter(world => !isOld(world))
   const worlds: string[] = []
   const present = new Set<string>()
-  for (const world of worldsIn(instances.gamePath(instanceId))) {
-    const played = versionOfWorld(world)
-    const isOld = played !== undefined && passed.some(version => compareVersions(played, version) < 0)
-    if (!isOld || isPlain(world) || !(await hasThingsOfMods(world))) continue
+  for (const world of all) {
+    // Players copy their worlds before they open them, as they're told.
+    const isBackup = converted.some(other => isCopyOf(world, other))
+    if (!isOld(world) || isBackup || isPlain(world) || !(await hasThingsOfMods(world))) continue
     worlds.push(world)
     const missing = await missingIn(world, inGame)
     for (const { id, name } of (await needsOf(world, inGame)).mods) {
@@ -304,12 +310,14 @@ export async function itemRisk(instanceId: string, inGame: GameMods): Promise<Ri
     }
   }
   if (worlds.length === 0) return false
+  const whatIsLost = `If you open ${theseOf(instanceId, worlds)} in ${gameVersion}, chests and backpacks that come from mods can lose what is in them.`
   return {
-    reason: `If you open ${theseOf(instanceId, worlds)} in ${gameVersion}, chests and backpacks that come from mods can lose what is in them. Copy these worlds first, or choose the version that you played before.`,
+    reason: `${whatIsLost} Copy these worlds first, or choose the version that you played before.`,
     // Players agree while they don't open these worlds, because some mods aren't ready for this version.
     stake: stakeOf('items', [...passed, ...present, ...worlds.map(worthOf)], []),
-    // Who has read it on two days knows what to do once they open one.
     isMinor: true,
+    // Whoever doesn't open them, as they're told, may do so weeks later.
+    ...(worlds.some(isWanted) && { reminder: `${whatIsLost} Copy these worlds first.` }),
   }
 }
 
