@@ -457,6 +457,11 @@ describe('Play', () => {
     const later = Date.now() / 1000 + 3600
     fs.utimesSync(own, later, later)
     await assert.rejects(play(), question, 'she was a guest there since')
+    save(ANNA.uuid)
+    const sword = nbt.compound([['id', nbt.string('minecraft:netherite_sword')]])
+    const things = nbt.compound([['Inventory', nbt.list(nbt.TAG.COMPOUND, [sword])]])
+    writeFileSync(own, gzipSync(nbt.write({ root: things })))
+    await assert.rejects(play(), { code: 'E_WORLDS', message: /You’ve played “Tower” on a server/ })
   })
 
   it('asks before a new version of the game can’t read what is in the chests of mods', async t => {

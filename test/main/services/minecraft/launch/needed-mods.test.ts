@@ -611,8 +611,12 @@ test('the blocks of a world from another launcher and what its players carry tel
   assert.deepEqual(await missing(id), [])
   const players = join(bring(id, 'Travels'), 'playerdata')
   mkdirSync(players)
-  const backpack = nbt.compound([['id', nbt.string('packs:backpack')]])
-  const carried = nbt.compound([['Inventory', nbt.list(nbt.TAG.COMPOUND, [backpack])]])
+  const backpack = nbt.compound([
+    ['id', nbt.string('packs:backpack')],
+    ['count', { type: nbt.TAG.INT, value: 1 }],
+  ])
+  const strength = nbt.compound([['id', nbt.string('heroes:strength')]])
+  const carried = nbt.compound([['Inventory', nbt.list(nbt.TAG.COMPOUND, [backpack, strength])]])
   writeFileSync(join(players, 'a.dat'), gzipSync(nbt.write({ root: carried })))
   assert.deepEqual(await missing(id), ['packs: strange'])
 })

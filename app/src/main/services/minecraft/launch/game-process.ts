@@ -6,6 +6,7 @@ import { type ChildProcess, execFile, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync, readFileSync } from 'node:fs'
 import { readdir, rm } from 'node:fs/promises'
+import { uptime } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
@@ -205,7 +206,7 @@ export async function adoptOrphanedGame(): Promise<GameLog | undefined> {
     await game.ended
   } else {
     countSession('exited')
-    crash = await findCrash(left).catch(() => undefined)
+    crash = await findCrash(left, isOlderThanSystem(left)).catch(() => undefined)
   }
   // The account's token has probably been renewed since that game started.
   await tidyUp(left)
@@ -452,7 +453,15 @@ async function watchOrphanedGame(game: RunningGame): Promise<void> {
   onEnd(game, crash, end)
 }
 
-async function findCrash({ instanceId, startedAt }: NotedGame): Promise<LastWords | undefined> {
+/** Such a game has ended with the computer, so errors in its log say nothing about that. */
+function isOlderThanSystem({ startedAt }: NotedGame): boolean {
+  return startedAt < Date.now() - uptime() * 1000
+}
+
+async function findCrash(
+  { instanceId, startedAt }: NotedGame,
+  needsReport = false,
+): Promise<LastWords | undefined> {
   const files = (await logs.listFiles(instanceId)).filter(({ kind }) => kind !== 'launcher')
   const end = files[0]?.modified ?? 0
   const latest = files.filter(({ modified }) => modified > Math.max(startedAt, end - LAST_WORDS_MS))
@@ -460,7 +469,7 @@ async function findCrash({ instanceId, startedAt }: NotedGame): Promise<LastWord
   const file = (report ?? latest.find(({ path }) => path === logs.currentLog(instanceId)))?.path
   if (file === undefined) return undefined
   const tail = await logs.analysedText(instanceId, file)
-  return report || showsCrash(tail) ? { tail, errorTail: '', file } : undefined
+  return report || (!needsReport && showsCrash(tail)) ? { tail, errorTail: '', file } : undefined
 }
 
 /** If the launcher exits before all of this is done, the next one does it. */

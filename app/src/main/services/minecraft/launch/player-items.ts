@@ -4,6 +4,7 @@
  */
 import { readdirSync, readFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
 import { gunzipSync } from 'node:zlib'
 import { messageOf } from '../../../util/errors.js'
 import { changedAt } from '../../../util/file-times.js'
@@ -31,6 +32,8 @@ const RECIPE = /:recipes?\//
 /** The game writes the files of a world one after the other. */
 const SAVING_MS = 60 * 1000
 const MAX_BYTES = 64 * 1024 * 1024
+/** A server's world can have thousands of players. */
+const MOST_FILES = 20
 const POCKETS = 'Inventory'
 const ENDER_CHEST = 'EnderItems'
 const PLACES: readonly Place[] = [
@@ -57,9 +60,11 @@ const PLACES: readonly Place[] = [
 
 const log = logger.scope('launch')
 
-/** What a game has saved of the players of a world since that time. */
+/** What a game has saved of the players of a world since that time, for those who have played there last. */
 export function playersIn(world: string, since: number): NbtCompound[] {
-  return filesOf(world, FOLDERS, since).flatMap(readPlayer)
+  const files = filesOf(world, FOLDERS, since).map(file => ({ file, time: changedAt(file) }))
+  const latest = files.sort((one, other) => other.time - one.time).slice(0, MOST_FILES)
+  return latest.flatMap(({ file }) => readPlayer(file))
 }
 
 /** The classes that mods have changed for things which these players had with them at the end of a game. */
@@ -93,10 +98,11 @@ export function ownersOfItems(players: readonly NbtCompound[]): string[] {
 function idsIn(tag: NbtTag): string[] {
   if (tag.type === TAG.LIST) return tag.value.flatMap(idsIn)
   if (tag.type !== TAG.COMPOUND) return []
-  return [...tag.value].flatMap(([name, value]) => {
-    if (name === 'id' && value.type === TAG.STRING) return [value.value]
-    return MINOR.includes(name) ? [] : idsIn(value)
-  })
+  const id = tag.value.get('id')
+  // Other things have an id, too, such as what a data pack has changed.
+  const isItem = id?.type === TAG.STRING && (tag.value.has('count') || tag.value.has('Count'))
+  const inside = [...tag.value.values()].flatMap(idsIn)
+  return isItem ? [id.value, ...inside] : inside
 }
 
 function filesOf(world: string, folders: readonly string[], since: number): string[] {
@@ -121,7 +127,25 @@ function namesIn(tag: NbtTag, without: readonly string[]): string[] {
  */
 export function hasThings(world: string, player: string, openedAt = 0): boolean {
   const files = filesOf(world, FOLDERS, openedAt + SAVING_MS)
-  return files.some(file => basename(file).replaceAll('-', '') === `${player}.dat`)
+  return files.some(file => playerOf(file) === player)
+}
+
+/**
+ * Whether this player, who had the world open last, has other things there by now: a server has had it since. The game gives
+ * them those of `level.dat` again, which it otherwise saves together with theirs.
+ */
+export function hasOtherThings(world: string, player: string): boolean {
+  const own = filesOf(world, FOLDERS, 0).find(file => playerOf(file) === player)
+  const [saved] = own === undefined ? [] : readPlayer(own)
+  if (!saved) return false
+  const data = readPlayer(join(world, 'level.dat'))[0]?.value.get('Data')
+  const before = data?.type === TAG.COMPOUND ? data.value.get('Player') : undefined
+  if (before?.type !== TAG.COMPOUND) return false
+  return [POCKETS, ENDER_CHEST].some(name => !isDeepStrictEqual(itemsIn(saved, name), itemsIn(before, name)))
+}
+
+function playerOf(file: string): string {
+  return basename(file, '.dat').replaceAll('-', '')
 }
 
 function filesIn(folder: string): string[] {

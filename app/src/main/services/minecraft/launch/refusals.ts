@@ -19,6 +19,7 @@ import {
   modRisks,
   newerWorlds,
   playerRisk,
+  returnRisk,
   searchRisk,
   upgradeRisk,
   versionRisk,
@@ -106,6 +107,7 @@ export async function refuseRisks(
     // A search for a broken mod says that its games are for new worlds.
     request.searchRound ? await searchRisk(instanceId, inGame) : forgeRisk(instanceId),
     playerRisk(instanceId),
+    returnRisk(instanceId),
     await itemRisk(instanceId, inGame),
     withoutLoader !== null && loaderRisk(instanceId, inGame, withoutLoader, newer),
   ]

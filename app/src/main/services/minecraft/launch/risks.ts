@@ -34,13 +34,14 @@ import { AFTER_LOOK, partOf, type Risk, type RiskKind } from './agreed-risks.js'
 import { contentOf, type GameMods } from './game-mods.js'
 import { hasThingsOfMods, type Lack, mayHaveMods, missingIn, needsOf } from './needed-mods.js'
 import { stillNeedsNewer } from './played-worlds.js'
-import { hasThings } from './player-items.js'
+import { hasOtherThings, hasThings } from './player-items.js'
 import { modsOf } from './world-mods.js'
 
 const NAMED = 3
 /** Whoever doesn't find a world among the names takes it for safe. */
 const WORLDS_NAMED = 6
 const ABANDONED_MS = 60 * 24 * 60 * 60 * 1000
+const COMPARED_MS = 14 * 24 * 60 * 60 * 1000
 const TICKS_PER_HOUR = 60 * 60 * 20
 const LEFT_BY_GAMES = ['logs', 'options.txt']
 
@@ -270,7 +271,7 @@ function lossOf(lack: Lack, isBrought: boolean): keyof typeof LOSSES {
 
 /** The game gives whoever opens a world the place and the things of the player who did so last. */
 export function playerRisk(instanceId: string): Risk | false {
-  const player = accounts.active()?.uuid.replaceAll('-', '')
+  const player = activePlayer()
   const worlds = worldsIn(instances.gamePath(instanceId)).filter(world => {
     const last = lastPlayerOf(world)
     const noted = modsOf(world)
@@ -280,11 +281,34 @@ export function playerRisk(instanceId: string): Risk | false {
   })
   if (worlds.length === 0) return false
   return {
-    reason: `Another player had ${worldNames(worlds)} open last. If you open ${worlds.length > 1 ? 'one of them' : 'it'} now, you go on with their things, and lose what you had there yourself.`,
+    reason: `Another player had ${worldNames(worlds)} open last. If you open ${worlds.length > 1 ? 'one of them' : 'it'} now, you go on with their things, and lose what you had there yourself. As their guest, put that into a chest there first.`,
     // Whoever agrees on two days isn't asked any more, and may play on there as a guest.
     stake: stakeOf('player', worlds.map(worthOf), []),
     isMinor: true,
   }
+}
+
+/** Friends play a world of one of them on a server, and the owner takes it home again. */
+export function returnRisk(instanceId: string): Risk | false {
+  const player = activePlayer()
+  const worlds = worldsIn(instances.gamePath(instanceId)).filter(
+    world =>
+      player &&
+      lastPlayerOf(world) === player &&
+      modsOf(world)?.savedAt !== savedAt(world) &&
+      hasOtherThings(world, player),
+  )
+  if (worlds.length === 0) return false
+  const [it, them] = worlds.length > 1 ? ['one of them', 'them'] : ['it', 'it']
+  return {
+    reason: `You’ve played ${worldNames(worlds)} on a server. If you open ${it} now, you go on with what you had with you before that, and lose what you had there. Put that into a chest on the server first, then copy ${them} again.`,
+    stake: stakeOf('player', worlds.map(worthOf), []),
+    isMinor: true,
+  }
+}
+
+function activePlayer(): string | undefined {
+  return accounts.active()?.uuid.replaceAll('-', '')
 }
 
 /** The game converts items only where it knows of them, so stacks in places of mods shrink to one thing, without enchantments. */
@@ -296,13 +320,13 @@ export async function itemRisk(instanceId: string, inGame: GameMods): Promise<Ri
     return played !== undefined && passed.some(version => compareVersions(played, version) < 0)
   }
   const all = worldsIn(instances.gamePath(instanceId))
-  const converted = all.filter(world => !isOld(world))
+  // Players copy their worlds before they open them, as they're told, and compare the two in the next days.
+  const isBackup = (world: string) =>
+    bornAt(world) < Date.now() - COMPARED_MS && all.some(other => !isOld(other) && isCopyOf(world, other))
   const worlds: string[] = []
   const present = new Set<string>()
-  for (const world of all) {
-    // Players copy their worlds before they open them, as they're told.
-    const isBackup = converted.some(other => isCopyOf(world, other))
-    if (!isOld(world) || isBackup || isPlain(world) || !(await hasThingsOfMods(world))) continue
+  for (const world of all.filter(isOld)) {
+    if (isPlain(world) || !(await hasThingsOfMods(world))) continue
     worlds.push(world)
     const missing = await missingIn(world, inGame)
     for (const { id, name } of (await needsOf(world, inGame)).mods) {
@@ -317,7 +341,9 @@ export async function itemRisk(instanceId: string, inGame: GameMods): Promise<Ri
     stake: stakeOf('items', [...passed, ...present, ...worlds.map(worthOf)], []),
     isMinor: true,
     // Whoever doesn't open them, as they're told, may do so weeks later.
-    ...(worlds.some(isWanted) && { reminder: `${whatIsLost} Copy these worlds first.` }),
+    ...(worlds.some(world => isWanted(world) && !isBackup(world)) && {
+      reminder: `${whatIsLost} Copy these worlds first.`,
+    }),
   }
 }
 

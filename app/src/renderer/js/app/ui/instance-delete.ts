@@ -29,6 +29,7 @@ export async function instanceDelete(instance?: InstanceView | null): Promise<vo
   const note = el('p', { class: 'note', role: 'status' })
   const showOutcome = (): void => {
     note.textContent = outcomeOf(instance, files, deleteFiles)
+    note.classList.toggle('note--final', deleteFiles)
   }
   showOutcome()
   const choice = toggle({
