@@ -458,7 +458,10 @@ describe('Play', () => {
     fs.utimesSync(own, later, later)
     await assert.rejects(play(), question, 'she was a guest there since')
     save(ANNA.uuid)
-    const sword = nbt.compound([['id', nbt.string('minecraft:netherite_sword')]])
+    const sword = nbt.compound([
+      ['id', nbt.string('minecraft:netherite_sword')],
+      ['Count', { type: nbt.TAG.BYTE, value: 1 }],
+    ])
     const things = nbt.compound([['Inventory', nbt.list(nbt.TAG.COMPOUND, [sword])]])
     writeFileSync(own, gzipSync(nbt.write({ root: things })))
     await assert.rejects(play(), { code: 'E_WORLDS', message: /You’ve played “Tower” on a server/ })

@@ -78,7 +78,8 @@ export async function missingIn(world: string, game: GameMods): Promise<MissingM
 
 /** Whether a world may have something of mods. Without a list, those that are here now may have been in it. */
 export function mayHaveMods(world: string, present: WorldMods): boolean {
-  return (modsOf(world) ?? present).mods.some(({ id, triedFor }) => id !== GAME && triedFor === undefined)
+  const { mods } = modsOf(world) ?? present
+  return mods.some(({ id, triedFor }) => id !== GAME && id !== FORGE && triedFor === undefined)
 }
 
 /**

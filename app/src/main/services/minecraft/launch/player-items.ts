@@ -131,8 +131,8 @@ export function hasThings(world: string, player: string, openedAt = 0): boolean 
 }
 
 /**
- * Whether this player, who had the world open last, has other things there by now: a server has had it since. The game gives
- * them those of `level.dat` again, which it otherwise saves together with theirs.
+ * Whether this player, who had the world open last, would lose things there: a server has had it since. The game gives them
+ * those of `level.dat` again, which it otherwise saves together with theirs.
  */
 export function hasOtherThings(world: string, player: string): boolean {
   const own = filesOf(world, FOLDERS, 0).find(file => playerOf(file) === player)
@@ -141,7 +141,13 @@ export function hasOtherThings(world: string, player: string): boolean {
   const data = readPlayer(join(world, 'level.dat'))[0]?.value.get('Data')
   const before = data?.type === TAG.COMPOUND ? data.value.get('Player') : undefined
   if (before?.type !== TAG.COMPOUND) return false
-  return [POCKETS, ENDER_CHEST].some(name => !isDeepStrictEqual(itemsIn(saved, name), itemsIn(before, name)))
+  const things = thingsOf(saved)
+  return things.length > 0 && !isDeepStrictEqual(things, thingsOf(before))
+}
+
+/** Their names only, because each version of the game writes them in another way. */
+function thingsOf(player: NbtCompound): string[] {
+  return [POCKETS, ENDER_CHEST].flatMap(name => itemsIn(player, name)).flatMap(idsIn)
 }
 
 function playerOf(file: string): string {

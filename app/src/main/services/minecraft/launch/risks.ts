@@ -281,7 +281,7 @@ export function playerRisk(instanceId: string): Risk | false {
   })
   if (worlds.length === 0) return false
   return {
-    reason: `Another player had ${worldNames(worlds)} open last. If you open ${worlds.length > 1 ? 'one of them' : 'it'} now, you go on with their things, and lose what you had there yourself. As their guest, put that into a chest there first.`,
+    reason: `Another player had ${worldNames(worlds)} open last. If you open ${worlds.length > 1 ? 'one of them' : 'it'} now, you go on with their things, and lose what you had there yourself. As their guest, put that into a chest there first, also what is in your ender chest.`,
     // Whoever agrees on two days isn't asked any more, and may play on there as a guest.
     stake: stakeOf('player', worlds.map(worthOf), []),
     isMinor: true,
@@ -301,7 +301,7 @@ export function returnRisk(instanceId: string): Risk | false {
   if (worlds.length === 0) return false
   const [it, them] = worlds.length > 1 ? ['one of them', 'them'] : ['it', 'it']
   return {
-    reason: `You’ve played ${worldNames(worlds)} on a server. If you open ${it} now, you go on with what you had with you before that, and lose what you had there. Put that into a chest on the server first, then copy ${them} again.`,
+    reason: `You’ve played ${worldNames(worlds)} on a server. If you open ${it} now, you go on with what you had with you before that, and lose what you had there. Put that into a chest on the server first, also what is in your ender chest. Then copy ${them} again.`,
     stake: stakeOf('player', worlds.map(worthOf), []),
     isMinor: true,
   }

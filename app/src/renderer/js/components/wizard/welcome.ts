@@ -20,5 +20,17 @@ export function welcomeStep(): HTMLElement {
       onChange: isOn => setSetting('general.checkUpdatesOnStartup', isOn, { immediate: true }),
     }),
   })
-  return stepBody(hero, updates)
+  const { dataDir, platform } = store.state.app
+  const afterReset =
+    platform === 'win32'
+      ? ' If this one was reset, they may still be in C:\\Windows.old, which Windows deletes after some days.'
+      : ''
+  // Most players only know the folder of the program, and save that one.
+  const worlds =
+    dataDir &&
+    el('p', {
+      class: 'note',
+      text: `Do you have worlds on another computer? Copy ${dataDir} from there first: they’re in that folder, and not beside the launcher.${afterReset}`,
+    })
+  return stepBody(hero, updates, worlds)
 }
