@@ -321,6 +321,8 @@ export class Launcher {
 
   /** Types text into the focused element. */
   async type(text: string): Promise<void> {
+    // A dialog that has just opened puts the cursor into its first field with the next frame.
+    await this.waitFor(`document.activeElement.matches('input, textarea, [contenteditable="true"]')`)
     await this.#input('Input.insertText', [{ text }])
   }
 

@@ -81,6 +81,7 @@ test('a mod from the catalogue is installed with the one it needs, even if the p
   await launcher.clickButton('Find mods')
   await launcher.reads(HIT, 'Lamp')
   await launcher.clickButton('Install Sled')
+  await launcher.click('.modal input')
   await launcher.type('sled')
   await launcher.waitFor(`document.querySelectorAll('${HIT}').length === 1`)
   await launcher.reads(HIT, 'Installed')

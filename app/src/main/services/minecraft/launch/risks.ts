@@ -295,14 +295,20 @@ export function returnRisk(instanceId: string): Risk | false {
     world =>
       player &&
       lastPlayerOf(world) === player &&
-      modsOf(world)?.savedAt !== savedAt(world) &&
+      // Players also bring back an older `level.dat` if the last one is damaged.
+      (modsOf(world)?.savedAt ?? 0) < savedAt(world) &&
       hasOtherThings(world, player),
   )
   if (worlds.length === 0) return false
   const [it, them] = worlds.length > 1 ? ['one of them', 'them'] : ['it', 'it']
   return {
     reason: `You’ve played ${worldNames(worlds)} on a server. If you open ${it} now, you go on with what you had with you before that, and lose what you had there. Put that into a chest on the server first, also what is in your ender chest. Then copy ${them} again.`,
-    stake: stakeOf('player', worlds.map(worthOf), []),
+    // Each time, there are new things.
+    stake: stakeOf(
+      'player',
+      worlds.map(world => `${markOf(world)} from ${savedAt(world)}`),
+      [],
+    ),
     isMinor: true,
   }
 }
@@ -322,7 +328,9 @@ export async function itemRisk(instanceId: string, inGame: GameMods): Promise<Ri
   const all = worldsIn(instances.gamePath(instanceId))
   // Players copy their worlds before they open them, as they're told, and compare the two in the next days.
   const isBackup = (world: string) =>
-    bornAt(world) < Date.now() - COMPARED_MS && all.some(other => !isOld(other) && isCopyOf(world, other))
+    savedAt(world) < bornAt(world) &&
+    bornAt(world) < Date.now() - COMPARED_MS &&
+    all.some(other => !isOld(other) && bornAt(other) < bornAt(world) && isCopyOf(world, other))
   const worlds: string[] = []
   const present = new Set<string>()
   for (const world of all.filter(isOld)) {
