@@ -7,14 +7,7 @@ import type { LinkEvent } from '../../shared/records/discord.js'
 import type { RuntimeResolution } from '../../shared/records/java.js'
 import type { GameFailedEvent, GameLog, GameStoppedEvent } from '../../shared/records/launch.js'
 import type { LogAnalysis } from '../../shared/records/logs.js'
-import type {
-  FlagNotice,
-  ModEvent,
-  ModsNeededEvent,
-  ModsTooLateEvent,
-  WorldOpenedEvent,
-  WorldTooNewEvent,
-} from '../../shared/records/mods.js'
+import type { FlagNotice, ModEvent } from '../../shared/records/mods.js'
 import type { BrandModsEvent, ReleaseEvent } from '../../shared/records/server-mods.js'
 import type { ToastAction } from '../../shared/records/shell.js'
 import type { StatsEvent } from '../../shared/records/stats.js'
@@ -151,7 +144,8 @@ export function showModChange(event: ModEvent): void {
   })
 }
 
-function dangerOf(event: ModsNeededEvent | WorldTooNewEvent | WorldOpenedEvent | ModsTooLateEvent): string {
+function dangerOf(event: Extract<ModEvent, { world: string }>): string {
+  if (event.type === 'things') return event.reason
   if (event.type === 'opened') {
     const loss =
       event.missing === null

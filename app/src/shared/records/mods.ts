@@ -279,6 +279,16 @@ export interface WorldTooNewEvent {
   world: string
 }
 
+/** The player has brought a world into a running game in which they would lose what they had with them there. */
+export interface ThingsAtRiskEvent {
+  type: 'things'
+  instanceId: string
+  /** For the player. */
+  world: string
+  /** Why, and what to do first, for the player. */
+  reason: string
+}
+
 /** The player has opened a world that loses something in the running game. */
 export interface WorldOpenedEvent {
   type: 'opened'
@@ -304,5 +314,6 @@ export type ModEvent =
   | FolderChangeEvent
   | ModsNeededEvent
   | WorldTooNewEvent
+  | ThingsAtRiskEvent
   | WorldOpenedEvent
   | ModsTooLateEvent

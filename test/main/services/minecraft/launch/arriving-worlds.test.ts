@@ -4,6 +4,8 @@ import { join } from 'node:path'
 import { test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { gzipSync } from 'node:zlib'
+import * as accounts from '#app/main/services/accounts/index.js'
+import { upsertAccount } from '#app/main/services/accounts/store.js'
 import * as instances from '#app/main/services/instances.js'
 import { watchArrivals } from '#app/main/services/minecraft/launch/arriving-worlds.js'
 import { noteMods } from '#app/main/services/minecraft/launch/world-mods.js'
@@ -11,6 +13,7 @@ import * as mods from '#app/main/services/mods/index.js'
 import { savedAt } from '#app/main/services/world-data.js'
 import * as nbt from '#app/main/util/nbt.js'
 import type { ModEvent } from '#app/shared/records/mods.js'
+import { signedIn } from '../../../../signed-in.js'
 import { until } from '../../../../until.js'
 import { jar } from '../../../../world/jar.js'
 import { startLibrary } from '../../mods/mods-folder.js'
@@ -108,6 +111,34 @@ test('while the player looks for a broken mod, nobody warns of the copies of wor
   await ended
   stopListening()
   assert.deepEqual(told, [{ type: 'needed', instanceId: id, world: '“From a friend”', missing: 'trains' }])
+})
+
+test('whoever was a guest in a world that arrives now is told that they would lose their things', async () => {
+  accounts.init()
+  const [own, friend] = ['0'.repeat(32), 'f'.repeat(32)]
+  upsertAccount(signedIn(own))
+  const { id } = emptyInstance()
+  const tower = join(instances.gamePath(id), 'saves', 'Tower')
+  const told: ModEvent[] = []
+  const stopListening = mods.on(event => event.type === 'things' && told.push(event))
+  const ended = until(() => told.length > 0)
+  await watchArrivals({ instanceId: id, startedAt: Date.now(), ended })
+  mkdirSync(join(tower, 'playerdata'), { recursive: true })
+  const player = nbt.compound([
+    ['UUID', { type: nbt.TAG.INT_ARRAY, value: Int32Array.from([-1, -1, -1, -1]) }],
+  ])
+  const data = nbt.compound([
+    ['LastPlayed', { type: nbt.TAG.LONG, value: 1000n }],
+    ['Player', player],
+  ])
+  writeFileSync(join(tower, 'level.dat'), gzipSync(nbt.write({ root: nbt.compound([['Data', data]]) })))
+  // The launcher looks every two seconds, and the rest of the world is still on its way.
+  await sleep(2500)
+  for (const name of [own, friend]) writeFileSync(join(tower, 'playerdata', `${name}.dat`), '')
+  await ended
+  stopListening()
+  accounts.remove(own)
+  assert.match(told[0]?.type === 'things' ? told[0].reason : '', /^Another player had “Tower” open last/)
 })
 
 test('the player is told as soon as they open a world that loses something in this game', async () => {

@@ -621,6 +621,27 @@ test('the blocks of a world from another launcher and what its players carry tel
   assert.deepEqual(await missing(id), ['packs: strange'])
 })
 
+test('a world is searched again once all of it has arrived, and after it was away', async () => {
+  const { id } = emptyInstance()
+  const later = Date.now() + 3_600_000
+  const build = (world: string, block: string) => {
+    const file = join(world, 'region', 'r.0.0.mca')
+    mkdirSync(dirname(file), { recursive: true })
+    writeFileSync(file, region(block))
+    utimesSync(file, later / 1000, later / 1000)
+  }
+  const mill = bring(id, 'Mill')
+  await play(id, ['Home'])
+  assert.deepEqual(await missing(id), [])
+  build(mill, 'furniture:oak_chair')
+  assert.deepEqual(await missing(id), ['furniture: strange'])
+  rmSync(mill, { recursive: true })
+  build(bring(id, 'Home', level(later, 'minecraft')), 'trains:rail')
+  assert.deepEqual(await missing(id), ['trains: strange'])
+  await play(id, [])
+  assert.deepEqual(await missing(id), ['trains: strange'])
+})
+
 test('a world needs a mod that it has had for minutes only if something of that is there', async () => {
   const { id, dir } = emptyInstance()
   const startedAt = Date.now()

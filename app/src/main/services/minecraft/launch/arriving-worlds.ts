@@ -20,13 +20,14 @@ import {
   nameOfWorld,
   savedAt,
   wasOpenSince,
+  writtenAt,
 } from '../../world-data.js'
 import * as fabric from '../install/fabric.js'
 import { contentOf, type GameMods, modsInGame } from './game-mods.js'
 import type { GameWorlds, NotedGame } from './launch-notes.js'
 import { type Lack, missingIn, worldsNeeding } from './needed-mods.js'
 import { noteOpenWorlds, wasReplaced } from './played-worlds.js'
-import { someOf, worldNames } from './risks.js'
+import { playerRisk, returnRisk, someOf, worldNames } from './risks.js'
 import { modsOf, type NeededMod, readWorldMods, type WorldMods } from './world-mods.js'
 
 type WatchedGame = { ended: Promise<unknown> } & GameWorlds &
@@ -39,6 +40,8 @@ interface Losing {
 }
 
 const LOOK_MS = 2000
+/** Most worlds are copied in this time. */
+const COPIED_MS = 60 * 1000
 /** What the player has chosen themselves, and what concerns only some blocks. */
 const DECIDED: readonly Lack[] = ['removed', 'older', 'unfit']
 
@@ -105,8 +108,13 @@ export async function watchArrivals(game: WatchedGame): Promise<void> {
       mods.tell(
         isSure ? { type: 'needed', ...about, missing: names } : { type: 'tooLate', ...about, added: names },
       )
-    } else if (!isNoted) {
-      // The game's own new worlds have no list, and that of a large one may still be on its way.
+      return
+    }
+    const things = !wasOpenSince(startedAt, world) && (playerRisk([world]) || returnRisk([world]))
+    if (things) {
+      mods.tell({ type: 'things', instanceId, world: nameOfWorld(world), reason: things.reason })
+    } else if (!isNoted || writtenAt(world) > Date.now() - COPIED_MS) {
+      // The game's own new worlds have no list, and most files of a large one may still be on their way.
       known.delete(mark)
     }
   }

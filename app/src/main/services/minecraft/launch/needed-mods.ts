@@ -3,8 +3,9 @@
  * scanner may have taken it for malware, or the player has brought a world from another folder. The game would open these
  * worlds all the same, and they would lose what the mods have added.
  */
-import { dirname } from 'node:path'
+import { dirname, join } from 'node:path'
 import type { ListedMod } from '../../../../shared/records/mods.js'
+import { listFolder } from '../../../util/files.js'
 import { Semaphore } from '../../../util/pool.js'
 import { worldsIn } from '../../instance-removal.js'
 import * as instances from '../../instances.js'
@@ -12,7 +13,7 @@ import * as mods from '../../mods/index.js'
 import { compareVersions } from '../../mods/version-ranges.js'
 import { isForged, isPlain, modsNamedBy, savedAt, writtenAt } from '../../world-data.js'
 import { contentOf, type GameMods } from './game-mods.js'
-import { ownersOfItems, playersIn } from './player-items.js'
+import { ownersOfItems, playersIn, SAVING_MS } from './player-items.js'
 import { blocksIn, ownersOf } from './world-blocks.js'
 import {
   GAME,
@@ -55,6 +56,13 @@ const UNTIL_FIRST_MS = 30 * 24 * 60 * 60 * 1000
 /** What a player has visited in this time before they left a world tells which mods were there. */
 const LAST_HOURS_MS = 3 * 60 * 60 * 1000
 const LONGEST_LOOK_MS = 6000
+/** Where a world has its places and players, since 26.1 in others. */
+const PARTS = [
+  'region',
+  'playerdata',
+  join('dimensions', 'minecraft', 'overworld', 'region'),
+  join('players', 'data'),
+]
 /** In place of its mods. */
 const FORGE = 'Forge'
 
@@ -87,8 +95,8 @@ export function mayHaveMods(world: string, present: WorldMods): boolean {
  * list tells.
  */
 export async function hasThingsOfMods(world: string): Promise<boolean> {
-  if (modsOf(world)) return mayHaveMods(world, { gameVersion: '', mods: [] })
-  return (await ownersIn(world)).some(owner => owner !== GAME)
+  if (mayHaveMods(world, { gameVersion: '', mods: [] })) return true
+  return !isListed(world) && (await ownersIn(world)).some(owner => owner !== GAME)
 }
 
 /** The worlds that need one of these mods, and those that may need any, because they have just come. */
@@ -100,6 +108,7 @@ export function worldsNeeding(instanceId: string, late: readonly NeededMod[]): s
 /** What a world needs, or may need if it has just come. */
 export async function needsOf(world: string, game: GameMods): Promise<NotedMods> {
   const noted = modsOf(world)
+  const searched = stateOf(world)
   // Otherwise, another launcher may have had the world since, and leaves the list as it is.
   if (noted && noted.savedAt > 0 && noted.savedAt === savedAt(world)) return noted
   const isNew = isNewHere(world)
@@ -110,6 +119,7 @@ export async function needsOf(world: string, game: GameMods): Promise<NotedMods>
   const ids = mods.map(({ id }) => plain(id))
   return {
     ...(noted && !isNew ? noted : { ...brought, ...noted }),
+    searched,
     mods: mods.filter(({ id }, index) => ids.indexOf(plain(id)) === index),
   }
 }
@@ -212,7 +222,7 @@ function neverLoaded(game: GameMods): MissingMod[] {
 /** What a world from another launcher names and that isn't here. The game forgets these names as soon as it opens it. */
 async function strangeMods(world: string, game: GameMods): Promise<NeededMod[]> {
   if (isForged(world)) return [onlyNamed(FORGE)]
-  const owners = modsOf(world) || isPlain(world) ? [] : await ownersIn(world)
+  const owners = isListed(world) || isPlain(world) ? [] : await ownersIn(world)
   if (modsNamedBy(world).length === 0 && owners.length === 0) return []
   const ids = game.loaded.flatMap(({ modId, provides = [] }) => [modId ?? '', ...provides])
   const present = new Set([GAME, ...ids, ...(await game.idsInside())].map(plain))
@@ -223,6 +233,19 @@ async function strangeMods(world: string, game: GameMods): Promise<NeededMod[]> 
   return [...new Set([...named, ...unknown])].map(onlyNamed)
 }
 
+/** Whether the list of a world tells of everything that is there now. */
+function isListed(world: string): boolean {
+  const noted = modsOf(world)
+  if (!noted) return false
+  return noted.searched === stateOf(world) || (noted.savedAt > 0 && noted.savedAt === savedAt(world))
+}
+
+/** A copy arrives file by file, mostly the one that names the world first. */
+function stateOf(world: string): string {
+  const files = PARTS.map(folder => listFolder(join(world, folder)).length)
+  return [savedAt(world), ...files].join(' ')
+}
+
 /** By the world and its state: each start of a game asks several times. */
 const known = new Map<string, Promise<string[]>>()
 /** Whoever has just moved here brings all worlds at once, and each gets its share of the time. */
@@ -230,15 +253,22 @@ const looking = new Semaphore(1)
 
 /** The mods whose blocks are where the player was last, and those of what players have with them. */
 function ownersIn(world: string): Promise<string[]> {
-  const key = `${savedAt(world)} ${world}`
+  const key = `${stateOf(world)} ${world}`
   const found = known.get(key) ?? looking.run(() => lookInto(world))
   known.set(key, found)
   return found
 }
 
 async function lookInto(world: string): Promise<string[]> {
-  const others = worldsIn(dirname(dirname(world))).filter(other => !modsOf(other) && !isPlain(other))
+  const others = worldsIn(dirname(dirname(world))).filter(other => !isListed(other) && !isPlain(other))
   const share = LONGEST_LOOK_MS / Math.max(others.length, 1)
+  const { savedAt: openHere = 0 } = modsOf(world) ?? {}
+  // Of what was there before, the list tells.
+  if (openHere > 0) {
+    const since = openHere + SAVING_MS
+    const blocks = await blocksIn(world, since, share)
+    return [...new Set([...ownersOf(blocks), ...ownersOfItems(playersIn(world, since))])]
+  }
   const latest = ownersOf(await blocksIn(world, savedAt(world) - LAST_HOURS_MS, share / 2))
   // The player may only have been on a trip before they left it.
   const isEnough = latest.some(owner => owner !== GAME)

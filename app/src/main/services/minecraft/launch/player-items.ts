@@ -30,7 +30,7 @@ const OF_THINGS = ['components', 'tag']
 const FEW_GOALS = 4
 const RECIPE = /:recipes?\//
 /** The game writes the files of a world one after the other. */
-const SAVING_MS = 60 * 1000
+export const SAVING_MS = 60 * 1000
 const MAX_BYTES = 64 * 1024 * 1024
 /** A server's world can have thousands of players. */
 const MOST_FILES = 20

@@ -2,6 +2,7 @@
 import { FAILURES } from '../../../../shared/failures.js'
 import type { LaunchRequest } from '../../../../shared/records/launch.js'
 import { CodedError } from '../../../util/errors.js'
+import { worldsIn } from '../../instance-removal.js'
 import * as instances from '../../instances.js'
 import * as modBisect from '../../mod-bisect.js'
 import * as mods from '../../mods/index.js'
@@ -99,6 +100,7 @@ export async function refuseRisks(
   const { instanceId } = game
   const newer = newerWorlds(game)
   const lostMods = await modRisks(instanceId, inGame, request)
+  const worlds = worldsIn(instances.gamePath(instanceId))
   const risks = [
     // The question about lost mods says the same about another drive.
     lostMods.length === 0 && folderRisk(instanceId),
@@ -106,8 +108,8 @@ export async function refuseRisks(
     ...lostMods,
     // A search for a broken mod says that its games are for new worlds.
     request.searchRound ? await searchRisk(instanceId, inGame) : forgeRisk(instanceId),
-    playerRisk(instanceId),
-    returnRisk(instanceId),
+    playerRisk(worlds),
+    returnRisk(worlds),
     await itemRisk(instanceId, inGame),
     withoutLoader !== null && loaderRisk(instanceId, inGame, withoutLoader, newer),
   ]

@@ -270,9 +270,9 @@ function lossOf(lack: Lack, isBrought: boolean): keyof typeof LOSSES {
 }
 
 /** The game gives whoever opens a world the place and the things of the player who did so last. */
-export function playerRisk(instanceId: string): Risk | false {
+export function playerRisk(all: readonly string[]): Risk | false {
   const player = activePlayer()
-  const worlds = worldsIn(instances.gamePath(instanceId)).filter(world => {
+  const worlds = all.filter(world => {
     const last = lastPlayerOf(world)
     const noted = modsOf(world)
     // An earlier launcher hasn't noted who has opened it.
@@ -289,9 +289,9 @@ export function playerRisk(instanceId: string): Risk | false {
 }
 
 /** Friends play a world of one of them on a server, and the owner takes it home again. */
-export function returnRisk(instanceId: string): Risk | false {
+export function returnRisk(all: readonly string[]): Risk | false {
   const player = activePlayer()
-  const worlds = worldsIn(instances.gamePath(instanceId)).filter(
+  const worlds = all.filter(
     world =>
       player &&
       lastPlayerOf(world) === player &&

@@ -24,6 +24,8 @@ export interface NotedMods extends WorldMods {
   savedAt: number
   /** When the launcher saw the world first, if it wasn't open here yet. */
   broughtAt?: number
+  /** The state in which it was searched for mods that weren't listed. */
+  searched?: string
   /** For how long the world had been played then, in ticks. */
   ticks?: number
   /** The players who have opened it here, by their ids without hyphens, and when it was saved last then. */
@@ -69,6 +71,7 @@ export function modsOf(world: string): NotedMods | undefined {
     const note = parseJson(readFileSync(file))
     const mods = readWorldMods(note)
     const broughtAt = numberOf(memberOf(note, 'broughtAt'))
+    const searched = textOf(memberOf(note, 'searched'))
     const ticks = numberOf(memberOf(note, 'ticks'))
     const players = mapOf(memberOf(note, 'players'), numberOf)
     return (
@@ -76,6 +79,7 @@ export function modsOf(world: string): NotedMods | undefined {
         ...mods,
         savedAt: numberOf(memberOf(note, 'savedAt')) ?? 0,
         ...(broughtAt !== undefined && { broughtAt }),
+        ...(searched !== undefined && { searched }),
         ...(ticks !== undefined && { ticks }),
         ...(players && { players }),
       }
