@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { gzipSync } from 'node:zlib'
@@ -111,6 +111,31 @@ test('while the player looks for a broken mod, nobody warns of the copies of wor
   await ended
   stopListening()
   assert.deepEqual(told, [{ type: 'needed', instanceId: id, world: '“From a friend”', missing: 'trains' }])
+})
+
+test('a world is judged again if a part of it arrives only after the game has started', async () => {
+  const { id } = emptyInstance()
+  const mill = join(instances.gamePath(id), 'saves', 'Mill')
+  const bring = (file: string, content: nbt.NbtCompound) => {
+    mkdirSync(dirname(join(mill, file)), { recursive: true })
+    writeFileSync(join(mill, file), gzipSync(nbt.write({ root: content })))
+  }
+  bring('level.dat', nbt.compound([['Data', nbt.compound([['LevelName', nbt.string('Mill')]])]]))
+  const told: ModEvent[] = []
+  const stopListening = mods.on(event => 'world' in event && told.push(event))
+  const ended = until(() => told.length > 0)
+  await sleep(20)
+  await watchArrivals({ instanceId: id, startedAt: Date.now(), ended })
+  await sleep(2500)
+  assert.deepEqual(told, [])
+  const chair = nbt.compound([
+    ['id', nbt.string('furniture:chair')],
+    ['count', { type: nbt.TAG.INT, value: 1 }],
+  ])
+  bring('playerdata/a.dat', nbt.compound([['Inventory', nbt.list(nbt.TAG.COMPOUND, [chair])]]))
+  await ended
+  stopListening()
+  assert.deepEqual(told, [{ type: 'needed', instanceId: id, world: '“Mill”', missing: 'furniture' }])
 })
 
 test('whoever was a guest in a world that arrives now is told that they would lose their things', async () => {

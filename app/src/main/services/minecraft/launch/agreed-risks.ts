@@ -18,7 +18,7 @@ export interface Risk {
   isMinor?: boolean
   /**
    * The player is told again when the game starts without a question, because they may open their worlds now. Minor risks
-   * are only repeated after a break.
+   * are only repeated after a break. If it's empty, only the question comes again, two months later.
    */
   reminder?: string
 }
@@ -71,7 +71,7 @@ export function refuseUnknown(
   const isOpen = (part: string) => known.get(answerTo(part)) !== FOR_GOOD
   // Whoever reads of some worlds takes the others for safe, so a question also names those of earlier ones.
   const recalled = risks.filter(risk => !unknown.includes(risk) && risk.stake.some(isOpen))
-  const reminder = recalled.flatMap(({ reminder = [] }) => reminder).join(' ')
+  const reminder = recalled.flatMap(({ reminder }) => reminder || []).join(' ')
   if (unknown.length === 0) {
     const isAfterBreak = lastGame < Date.now() - SITTING_MS
     const isDue =

@@ -4,6 +4,7 @@
  */
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import type { ModEvent } from '../../../../shared/records/mods.js'
 import { messageOf } from '../../../util/errors.js'
 import { bornAt } from '../../../util/file-times.js'
 import { listFolder } from '../../../util/files.js'
@@ -25,7 +26,7 @@ import {
 import * as fabric from '../install/fabric.js'
 import { contentOf, type GameMods, modsInGame } from './game-mods.js'
 import type { GameWorlds, NotedGame } from './launch-notes.js'
-import { type Lack, missingIn, worldsNeeding } from './needed-mods.js'
+import { type Lack, missingIn, stateOf, worldsNeeding } from './needed-mods.js'
 import { noteOpenWorlds, wasReplaced } from './played-worlds.js'
 import { playerRisk, returnRisk, someOf, worldNames } from './risks.js'
 import { modsOf, type NeededMod, readWorldMods, type WorldMods } from './world-mods.js'
@@ -53,10 +54,13 @@ export async function watchArrivals(game: WatchedGame): Promise<void> {
   const saves = join(folder, 'saves')
   const released = Date.parse(releaseTime ?? '')
   // An earlier launcher may have started the game. A large world that is still being copied isn't one yet.
-  const known = new Set(
-    worldsIn(folder)
-      .filter(world => bornAt(world) <= startedAt)
-      .map(markOf),
+  const all = worldsIn(folder)
+  const known = new Set(all.filter(world => bornAt(world) <= startedAt).map(markOf))
+  /** Those of which a part may only come now, and the state in which they were judged last. */
+  const incomplete = new Map(
+    all
+      .filter(world => writtenAt(world) > startedAt - COPIED_MS && modsOf(world)?.savedAt !== savedAt(world))
+      .map(world => [markOf(world), stateOf(world)]),
   )
   // Those that arrive later aren't in the game.
   const inGame = await modsInGame(instanceId)
@@ -80,14 +84,21 @@ export async function watchArrivals(game: WatchedGame): Promise<void> {
   async function look(name: string): Promise<void> {
     const world = join(saves, name)
     const mark = `${markOf(world)}${wasReplaced(game, world) ? ' replaced' : ''}`
-    if (known.has(mark)) return
+    const state = stateOf(world)
+    const hasMore = incomplete.has(mark) && incomplete.get(mark) !== state && !wasOpenSince(startedAt, world)
+    if (known.has(mark) && !hasMore) return
     known.add(mark)
+    if (hasMore) incomplete.set(mark, state)
+    const tell = (event: ModEvent) => {
+      incomplete.delete(mark)
+      mods.tell(event)
+    }
     if (!mayHaveForge && isForged(world)) {
-      mods.tell({ type: 'needed', instanceId, world: nameOfWorld(world), missing: null })
+      tell({ type: 'needed', instanceId, world: nameOfWorld(world), missing: null })
       return
     }
     if (isNewerThan(released, world)) {
-      mods.tell({ type: 'tooNew', instanceId, world: nameOfWorld(world) })
+      tell({ type: 'tooNew', instanceId, world: nameOfWorld(world) })
       return
     }
     const isNoted = modsOf(world) !== undefined
@@ -105,14 +116,14 @@ export async function watchArrivals(game: WatchedGame): Promise<void> {
       const names = someOf([...new Set(missing.map(mod => mod.name))])
       const about = { instanceId, world: nameOfWorld(world) }
       const isSure = isNoted || missing.some(({ lack }) => lack === 'strange')
-      mods.tell(
+      tell(
         isSure ? { type: 'needed', ...about, missing: names } : { type: 'tooLate', ...about, added: names },
       )
       return
     }
     const things = !wasOpenSince(startedAt, world) && (playerRisk([world]) || returnRisk([world]))
     if (things) {
-      mods.tell({ type: 'things', instanceId, world: nameOfWorld(world), reason: things.reason })
+      tell({ type: 'things', instanceId, world: nameOfWorld(world), reason: things.reason })
     } else if (!isNoted || writtenAt(world) > Date.now() - COPIED_MS) {
       // The game's own new worlds have no list, and most files of a large one may still be on their way.
       known.delete(mark)

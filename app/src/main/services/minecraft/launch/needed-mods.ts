@@ -114,12 +114,14 @@ export async function needsOf(world: string, game: GameMods): Promise<NotedMods>
   const isNew = isNewHere(world)
   const brought = broughtWith(game, isNew)
   const late = (noted && !isNew) || isPlain(world) ? [] : brought.mods
-  const all = [...(noted?.mods ?? []), ...late, ...(await strangeMods(world, game))]
+  const owners = isListed(world) || isPlain(world) ? undefined : await ownersIn(world)
+  const all = [...(noted?.mods ?? []), ...late, ...(await strangeMods(world, game, owners))]
   const mods = [...all.filter(mod => !isOnlyNamed(mod)), ...all.filter(isOnlyNamed)]
   const ids = mods.map(({ id }) => plain(id))
   return {
     ...(noted && !isNew ? noted : { ...brought, ...noted }),
     searched,
+    ...(owners && { hasTraces: owners.some(owner => owner !== GAME) }),
     mods: mods.filter(({ id }, index) => ids.indexOf(plain(id)) === index),
   }
 }
@@ -160,13 +162,14 @@ async function missingOf(
     if (loaded.some(isEnough) || mod.triedFor !== undefined) return []
     const isOlder = loaded.length > 0
     const name = isOlder ? `${mod.name} ${mod.version}` : mod.name
-    const other = same.find(isEnough)
     const isForOthers = game.forOthers.some(other => isSame(other, mod) && isEnough(other))
     const wasMissed = mod.missedSince !== undefined
     const since = wasMissed ? 0 : savedAt
     const own = isRemoved(mod, since, game) ? 'removed' : 'gone'
     // The player has decided that, and has gone on.
     if (own === 'removed' && ticks - (mod.missedSince ?? ticks) >= LOOK_TICKS) return []
+    // Whoever goes back from an update removes it, and forgets that the release from before is off.
+    const other = same.find(isEnough) ?? (own === 'removed' && !isOlder ? same[0] : undefined)
     const reason = isForOthers ? 'unfit' : isOnlyNamed(mod) ? strangeness(mod) : own
     const unused = other ? whyUnused(other, game) : reason
     // Otherwise, the player may get the newer one back.
@@ -220,9 +223,12 @@ function neverLoaded(game: GameMods): MissingMod[] {
 }
 
 /** What a world from another launcher names and that isn't here. The game forgets these names as soon as it opens it. */
-async function strangeMods(world: string, game: GameMods): Promise<NeededMod[]> {
+async function strangeMods(
+  world: string,
+  game: GameMods,
+  owners: readonly string[] = [],
+): Promise<NeededMod[]> {
   if (isForged(world)) return [onlyNamed(FORGE)]
-  const owners = isListed(world) || isPlain(world) ? [] : await ownersIn(world)
   if (modsNamedBy(world).length === 0 && owners.length === 0) return []
   const ids = game.loaded.flatMap(({ modId, provides = [] }) => [modId ?? '', ...provides])
   const present = new Set([GAME, ...ids, ...(await game.idsInside())].map(plain))
@@ -241,7 +247,7 @@ function isListed(world: string): boolean {
 }
 
 /** A copy arrives file by file, mostly the one that names the world first. */
-function stateOf(world: string): string {
+export function stateOf(world: string): string {
   const files = PARTS.map(folder => listFolder(join(world, folder)).length)
   return [savedAt(world), ...files].join(' ')
 }

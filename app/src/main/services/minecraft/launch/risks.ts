@@ -43,6 +43,11 @@ const WORLDS_NAMED = 6
 const ABANDONED_MS = 60 * 24 * 60 * 60 * 1000
 const COMPARED_MS = 14 * 24 * 60 * 60 * 1000
 const TICKS_PER_HOUR = 60 * 60 * 20
+/**
+ * Players on a server go on without these for weeks: a mod isn't ready for a new version yet, or was only in an old world. They
+ * are reminded, and told once they open the world.
+ */
+const LONG_MISSED: readonly Lack[] = ['removed', 'off', 'strange']
 const LEFT_BY_GAMES = ['logs', 'options.txt']
 
 /** Since these versions, the game saves items, or their enchantments, in another way. */
@@ -195,15 +200,18 @@ export async function modRisks(
     })
     const atStake = [...new Set(lost.map(({ world }) => world))]
     const whatIsLost = `If you open ${theseOf(instanceId, atStake)} now, ${LOSSES[loss]} there is lost.`
-    const isDecided = lost.every(({ lack, wasMissed }) => lack === 'removed' || wasMissed)
+    const isDecided = lost.every(({ lack, wasMissed }) => LONG_MISSED.includes(lack) || wasMissed)
     const isSmall = loss !== 'mods' || isDecided || atStake.every(isMinor)
+    // Most worlds from other launchers have nothing of the mods that lay beside them.
+    const isSure = (world: string) => loss !== 'brought' || modsOf(world)?.hasTraces !== false
+    const wanted = atStake.filter(isWanted)
     const names = [...new Set(lost.map(({ name }) => name))]
     // Whoever has removed them themselves isn't surprised, and is asked on the next day.
     const wasOpen = lost.some(({ wasMissed, lack }) => wasMissed && lack !== 'removed')
     return {
       isMinor: isSmall,
       reason: `${whatIsLost} ${reasons.join(' ')}`,
-      ...(loss !== 'older' && atStake.some(isWanted) && { reminder: whatIsLost }),
+      ...(loss !== 'older' && wanted.length > 0 && { reminder: wanted.some(isSure) ? whatIsLost : '' }),
       stake: [
         ...stakeOf(loss === 'older' ? 'older' : 'mods', wasOpen ? [...names, AFTER_LOOK] : names, atStake),
         // In another version, the mods may be able to run.

@@ -26,6 +26,8 @@ export interface NotedMods extends WorldMods {
   broughtAt?: number
   /** The state in which it was searched for mods that weren't listed. */
   searched?: string
+  /** Whether something of mods was found then, of whichever. */
+  hasTraces?: boolean
   /** For how long the world had been played then, in ticks. */
   ticks?: number
   /** The players who have opened it here, by their ids without hyphens, and when it was saved last then. */
@@ -72,6 +74,7 @@ export function modsOf(world: string): NotedMods | undefined {
     const mods = readWorldMods(note)
     const broughtAt = numberOf(memberOf(note, 'broughtAt'))
     const searched = textOf(memberOf(note, 'searched'))
+    const hasTraces = memberOf(note, 'hasTraces')
     const ticks = numberOf(memberOf(note, 'ticks'))
     const players = mapOf(memberOf(note, 'players'), numberOf)
     return (
@@ -80,6 +83,7 @@ export function modsOf(world: string): NotedMods | undefined {
         savedAt: numberOf(memberOf(note, 'savedAt')) ?? 0,
         ...(broughtAt !== undefined && { broughtAt }),
         ...(searched !== undefined && { searched }),
+        ...(typeof hasTraces === 'boolean' && { hasTraces }),
         ...(ticks !== undefined && { ticks }),
         ...(players && { players }),
       }

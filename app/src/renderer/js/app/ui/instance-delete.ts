@@ -1,6 +1,6 @@
 import type { InstanceFiles, InstanceView } from '../../../../shared/records/instances.js'
 import { el, panel, settingRow, toggle } from '../../components/widgets/index.js'
-import { esc, formatCount, formatSome } from '../../core/dom.js'
+import { esc, formatCount, formatSome, setChildren } from '../../core/dom.js'
 import * as modal from '../../core/modal.js'
 import * as toast from '../../core/toast.js'
 import { NO_WAY_BACK, namesOf, sharersOf } from '../instances.js'
@@ -26,10 +26,15 @@ export async function instanceDelete(instance?: InstanceView | null): Promise<vo
   let files = found.value
 
   let deleteFiles = false
-  const note = el('p', { class: 'note', role: 'status' })
+  const outcome = el('div', { class: 'grid', role: 'status' })
   const showOutcome = (): void => {
-    note.textContent = outcomeOf(instance, files, deleteFiles)
-    note.classList.toggle('note--final', deleteFiles)
+    const lost = deleteFiles ? lossOf(files) : ''
+    const rest = remainderOf(instance, files, deleteFiles)
+    setChildren(
+      outcome,
+      lost && el('p', { class: 'note note--final', text: lost }),
+      (rest || !lost) && el('p', { class: 'note', text: rest || 'It has no files.' }),
+    )
   }
   showOutcome()
   const choice = toggle({
@@ -50,7 +55,7 @@ export async function instanceDelete(instance?: InstanceView | null): Promise<vo
           danger: true,
         }),
       }),
-    note,
+    outcome,
   ])
   await modal.confirm({
     name: 'delete-instance',
@@ -61,11 +66,11 @@ export async function instanceDelete(instance?: InstanceView | null): Promise<vo
     confirmLabel: 'Delete',
     cancelLabel: 'Keep it',
     onConfirm: async () => {
-      const agreed = note.textContent
+      const agreed = outcome.textContent
       // A game that was still running when the dialog opened may have made a world since.
       files = await api.instances.files({ id })
       showOutcome()
-      if (note.textContent !== agreed) {
+      if (outcome.textContent !== agreed) {
         throw new Error('Its files have changed meanwhile. Read again what happens to them.')
       }
       const { list, instance: selected } = await api.instances.remove({ id, deleteFiles })
@@ -75,24 +80,34 @@ export async function instanceDelete(instance?: InstanceView | null): Promise<vo
   })
 }
 
-/** What happens to the files. */
-function outcomeOf(instance: InstanceView, files: InstanceFiles, deleteFiles: boolean): string {
-  const { folder, worlds, worldNames, backups, elsewhere, unread, returns } = files
-  const found = [
+/** The worlds and backups of the instance's own folder. */
+function contentOf({ worlds, worldNames, backups }: InstanceFiles): string {
+  return [
     worlds > 0 && `${formatCount(worlds, 'world')} (${formatSome(worldNames, WORLDS_NAMED)})`,
     backups > 0 && formatCount(backups, 'backup'),
   ]
     .filter(Boolean)
     .join(' and ')
+}
+
+/** What is deleted for good. */
+function lossOf(files: InstanceFiles): string {
+  if (!files.folder) return ''
+  const found = contentOf(files)
+  // Players also keep things there that nobody can recognise.
+  const others =
+    found || files.unread !== null
+      ? ''
+      : ' No worlds were found there, but there may be screenshots, maps and building plans.'
+  return `This folder is deleted with everything in it${found && `, including ${found}`}.${others} You can’t get it back.`
+}
+
+/** What happens to the other files. */
+function remainderOf(instance: InstanceView, files: InstanceFiles, deleteFiles: boolean): string {
+  const { folder, elsewhere, unread, returns } = files
   const sentences: string[] = []
-  if (folder && deleteFiles) {
-    // Players also keep things there that nobody can recognise.
-    sentences.push(`This folder is deleted with everything in it${found && `, including ${found}`}.`)
-    if (!found && unread === null)
-      sentences.push('No worlds were found there, but there may be screenshots, maps and building plans.')
-    sentences.push('You can’t get it back.')
-  } else if (folder) {
-    sentences.push(`This folder stays, with ${found || 'everything'} in it.`)
+  if (folder && !deleteFiles) {
+    sentences.push(`This folder stays, with ${contentOf(files) || 'everything'} in it.`)
     if (returns) sentences.push(`A new instance called “${instance.name}” takes it over.`)
   }
   if (elsewhere) {
@@ -110,5 +125,5 @@ function outcomeOf(instance: InstanceView, files: InstanceFiles, deleteFiles: bo
       )
   }
   if (unread !== null) sentences.push(`There may also be worlds in ${unread}, which can’t be read.`)
-  return sentences.join(' ') || 'It has no files.'
+  return sentences.join(' ')
 }

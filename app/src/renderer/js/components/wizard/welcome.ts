@@ -23,14 +23,14 @@ export function welcomeStep(): HTMLElement {
   const { dataDir, platform } = store.state.app
   const afterReset =
     platform === 'win32'
-      ? ' If this one was reset, they may still be in C:\\Windows.old, which Windows deletes after some days.'
+      ? ' If this computer was reset, they may still be in C:\\Windows.old, which Windows deletes after some days.'
       : ''
   // Most players only know the folder of the program, and save that one.
   const worlds =
     dataDir &&
     el('p', {
       class: 'note',
-      text: `Do you have worlds on another computer? Copy ${dataDir} from there first: they’re in that folder, and not beside the launcher.${afterReset}`,
+      text: `Do you have worlds on another computer? They’re in ${dataDir} there, and not beside the launcher. Close it here, copy that folder to the same place, then start it again.${afterReset}`,
     })
   return stepBody(hero, updates, worlds)
 }
