@@ -129,6 +129,7 @@ export function showModChange(event: ModEvent): void {
       sticky: true,
       // The latest names all of them.
       ...(event.type === 'tooLate' && { id: 'mods-too-late' }),
+      ...(event.type === 'needed' && event.missing !== null && { id: 'mods-needed' }),
     })
     // The player is on the way back to the game.
     showOrReopen()
@@ -161,7 +162,7 @@ function dangerOf(event: Extract<ModEvent, { world: string }>): string {
   }
   return event.missing === null
     ? 'Forge has saved it. Its mods can’t be in this game, and the world would lose everything that they have added.'
-    : `It was played with mods that the running game doesn’t have, and would lose everything that they have added: ${event.missing}. Close the game, install them, then play again.`
+    : `The running game doesn’t have these mods: ${event.missing}. Worlds that were played with them would lose everything that they have added. Close the game, install them, then play again.`
 }
 
 /** For a mod that has just been installed. */

@@ -92,6 +92,11 @@ export function isCopyOf(original: string, world: string): boolean {
   return (other.ticks ?? 0) >= (one.ticks ?? 0)
 }
 
+/** The number from which the landscape of a world was made; undefined if it doesn't say. */
+export function seedOf(world: string): bigint | undefined {
+  return dataOf(world).seed
+}
+
 /** Another world can have the name of one that is gone, but not its age. */
 export function markOf(world: string): string {
   return `${basename(world)} ${bornAt(world)}`

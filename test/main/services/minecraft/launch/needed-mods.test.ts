@@ -48,13 +48,14 @@ function add(dir: string, id: string, version = '1', more = {}): void {
 }
 
 /** What a game has saved, and the mod whose data pack was on. */
-function level(savedAt: number, mod = 'better_boats', ticks?: number): Buffer {
+function level(savedAt: number, mod = 'better_boats', ticks?: number, seed?: bigint): Buffer {
   const packs = ['vanilla', 'fabric', 'file/mine:1.zip', `${mod}:more`].map(nbt.string)
   const enabled = nbt.compound([['Enabled', nbt.list(nbt.TAG.STRING, packs)]])
   const data = nbt.compound([
     ['DataPacks', enabled],
     ['LastPlayed', { type: nbt.TAG.LONG, value: BigInt(savedAt) }],
     ...(ticks === undefined ? [] : [['Time', { type: nbt.TAG.LONG, value: BigInt(ticks) }] as const]),
+    ...(seed === undefined ? [] : [['RandomSeed', { type: nbt.TAG.LONG, value: seed }] as const]),
   ])
   return gzipSync(nbt.write({ root: nbt.compound([['Data', data]]) }))
 }
@@ -397,13 +398,15 @@ test('the player is told of worlds that arrive during a game without their mods'
   bring(other.id, 'Harbour', justLeft)
   await ended
   stopListening()
-  const about = { type: 'needed', instanceId: other.id }
-  const expected = [
-    { ...about, world: '“Now”', missing: 'boats' },
-    { ...about, world: '“Old factory”', missing: null },
-    { ...about, world: '“Harbour”', missing: 'better_boats' },
-  ]
-  assert.deepEqual(new Set(told), new Set(expected))
+  const texts = told.map(event => (event.type === 'needed' ? [event.world, event.missing] : []))
+  assert.deepEqual(
+    texts.find(([, missing]) => missing === null),
+    ['“Old factory”', null],
+  )
+  // Which of the two is judged first is left to chance.
+  const [worlds = '', missing = ''] = texts.findLast(([, missing]) => missing !== null) ?? []
+  assert.deepEqual(worlds?.split(', ').sort(), ['“Harbour”', '“Now”'])
+  assert.deepEqual(missing?.split(', ').sort(), ['better_boats', 'boats'])
 })
 
 test('a world that arrives during a game goes on needing the mods that nobody has asked about', async () => {
@@ -482,6 +485,15 @@ function region(block: string): Buffer {
   file[2 * 4096 + 4] = 2
   chunk.copy(file, 2 * 4096 + 5)
   return file
+}
+
+/** As if somebody had built there so many hours from now. */
+function build(world: string, block: string, hours = 1): void {
+  const file = join(world, 'region', 'r.0.0.mca')
+  const time = Date.now() / 1000 + hours * 3600
+  mkdirSync(dirname(file), { recursive: true })
+  writeFileSync(file, region(block))
+  utimesSync(file, time, time)
 }
 
 test('a world needs a mod whose blocks are there, even if nothing in its jar tells of them', async () => {
@@ -628,12 +640,6 @@ test('the blocks of a world from another launcher and what its players carry tel
 test('a world is searched again once all of it has arrived, and after it was away', async () => {
   const { id } = emptyInstance()
   const later = Date.now() + 3_600_000
-  const build = (world: string, block: string) => {
-    const file = join(world, 'region', 'r.0.0.mca')
-    mkdirSync(dirname(file), { recursive: true })
-    writeFileSync(file, region(block))
-    utimesSync(file, later / 1000, later / 1000)
-  }
   const mill = bring(id, 'Mill')
   await play(id, ['Home'])
   assert.deepEqual(await missing(id), [])
@@ -644,6 +650,13 @@ test('a world is searched again once all of it has arrived, and after it was awa
   assert.deepEqual(await missing(id), ['trains: strange'])
   await play(id, [])
   assert.deepEqual(await missing(id), ['trains: strange'])
+})
+
+test('an old world that is copied over a new one of the same name needs its own mods', async () => {
+  const { id } = emptyInstance()
+  await play(id, [], () => bring(id, 'New World', level(Date.now() + LATER_MS, 'minecraft', 9000, 1n)))
+  build(bring(id, 'New World', level(1000, 'minecraft', 90_000, 2n)), 'furniture:oak_chair', -1)
+  assert.deepEqual(await missing(id), ['furniture: strange'])
 })
 
 test('a world needs a mod that it has had for minutes only if something of that is there', async () => {

@@ -72,6 +72,11 @@ export async function watchArrivals(game: WatchedGame): Promise<void> {
     ? new Map<string, Losing>()
     : await worldsLosing(folder, inGame, released, loaded)
 
+  /** What has arrived without its mods, or before them. Each message takes the place of the one before. */
+  const lacking: string[] = []
+  const lacked = new Set<string>()
+  const early: string[] = []
+
   /** They were asked about before the game, but may have played on a server since. */
   function lookForOpened(world: string): void {
     const found = losing.get(markOf(world))
@@ -114,11 +119,15 @@ export async function watchArrivals(game: WatchedGame): Promise<void> {
     if (missing.length > 0) {
       log.info(`A world has arrived without mods that it needs: ${missing.length}`)
       const names = someOf([...new Set(missing.map(mod => mod.name))])
-      const about = { instanceId, world: nameOfWorld(world) }
-      const isSure = isNoted || missing.some(({ lack }) => lack === 'strange')
-      tell(
-        isSure ? { type: 'needed', ...about, missing: names } : { type: 'tooLate', ...about, added: names },
-      )
+      if (isNoted || missing.some(({ lack }) => lack === 'strange')) {
+        lacking.push(world)
+        for (const { name } of missing) lacked.add(name)
+        if (!game.isRound) losing.set(markOf(world), { savedAt: savedAt(world), missing: names })
+        tell({ type: 'needed', instanceId, world: worldNames(lacking), missing: someOf([...lacked]) })
+      } else {
+        early.push(world)
+        tell({ type: 'tooLate', instanceId, world: worldNames(early), added: names })
+      }
       return
     }
     const things = !wasOpenSince(startedAt, world) && (playerRisk([world]) || returnRisk([world]))

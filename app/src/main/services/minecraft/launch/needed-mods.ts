@@ -161,7 +161,8 @@ async function missingOf(
     const loaded = same.filter(other => game.loaded.includes(other))
     if (loaded.some(isEnough) || mod.triedFor !== undefined) return []
     const isOlder = loaded.length > 0
-    const name = isOlder ? `${mod.name} ${mod.version}` : mod.name
+    const called = (isOnlyNamed(mod) && same[0]?.displayName) || mod.name
+    const name = isOlder ? `${called} ${mod.version}` : called
     const isForOthers = game.forOthers.some(other => isSame(other, mod) && isEnough(other))
     const wasMissed = mod.missedSince !== undefined
     const since = wasMissed ? 0 : savedAt

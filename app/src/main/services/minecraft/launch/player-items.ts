@@ -127,7 +127,11 @@ function namesIn(tag: NbtTag, without: readonly string[]): string[] {
  */
 export function hasThings(world: string, player: string, openedAt = 0): boolean {
   const files = filesOf(world, FOLDERS, openedAt + SAVING_MS)
-  return files.some(file => playerOf(file) === player)
+  return files.some(file => {
+    if (playerOf(file) !== player) return false
+    const [saved] = readPlayer(file)
+    return !saved || thingsOf(saved).length > 0
+  })
 }
 
 /**

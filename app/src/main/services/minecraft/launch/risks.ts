@@ -334,14 +334,20 @@ export async function itemRisk(instanceId: string, inGame: GameMods): Promise<Ri
     return played !== undefined && passed.some(version => compareVersions(played, version) < 0)
   }
   const all = worldsIn(instances.gamePath(instanceId))
-  // Players copy their worlds before they open them, as they're told, and compare the two in the next days.
+  // Players copy their worlds before they open them, as they're told.
+  const originalOf = (world: string) =>
+    savedAt(world) < bornAt(world)
+      ? all.find(other => bornAt(other) < bornAt(world) && isCopyOf(world, other))
+      : undefined
+  // They compare the two in the next days.
   const isBackup = (world: string) =>
-    savedAt(world) < bornAt(world) &&
-    bornAt(world) < Date.now() - COMPARED_MS &&
-    all.some(other => !isOld(other) && bornAt(other) < bornAt(world) && isCopyOf(world, other))
+    originalOf(world) !== undefined && bornAt(world) < Date.now() - COMPARED_MS
   const worlds: string[] = []
   const present = new Set<string>()
   for (const world of all.filter(isOld)) {
+    const original = originalOf(world)
+    // The question is about that one.
+    if (original !== undefined && isOld(original)) continue
     if (isPlain(world) || !(await hasThingsOfMods(world))) continue
     worlds.push(world)
     const missing = await missingIn(world, inGame)

@@ -10,6 +10,7 @@ import { messageOf } from '../../../util/errors.js'
 import { writeWholeSync } from '../../../util/files.js'
 import { fieldsOf, listOf, mapOf, memberOf, numberOf, parseJson, textOf } from '../../../util/json.js'
 import { logger } from '../../../util/logger.js'
+import { seedOf } from '../../world-data.js'
 
 /** Those that add something to worlds, of one game. */
 export interface WorldMods {
@@ -72,6 +73,8 @@ export function modsOf(world: string): NotedMods | undefined {
     if (!status.isFile() || status.size > MAX_BYTES) return undefined
     const note = parseJson(readFileSync(file))
     const mods = readWorldMods(note)
+    // Players copy an old “New World” over the one with which they have tried the launcher, and its list stays there.
+    if (hasOtherSeed(world, textOf(memberOf(note, 'seed')))) return undefined
     const broughtAt = numberOf(memberOf(note, 'broughtAt'))
     const searched = textOf(memberOf(note, 'searched'))
     const hasTraces = memberOf(note, 'hasTraces')
@@ -91,6 +94,11 @@ export function modsOf(world: string): NotedMods | undefined {
   } catch {
     return undefined
   }
+}
+
+function hasOtherSeed(world: string, noted: string | undefined): boolean {
+  const seed = seedOf(world)
+  return seed !== undefined && noted !== undefined && noted !== String(seed)
 }
 
 export function readWorldMods(note: unknown): WorldMods | undefined {
@@ -122,8 +130,10 @@ function shortened(text: string): string {
 
 export function noteMods(world: string, mods: NotedMods): void {
   if (isDeepStrictEqual(modsOf(world), mods)) return
+  const seed = seedOf(world)
   try {
-    writeWholeSync(join(world, FILE), JSON.stringify(mods, null, 2))
+    const list = { ...mods, ...(seed !== undefined && { seed: String(seed) }) }
+    writeWholeSync(join(world, FILE), JSON.stringify(list, null, 2))
   } catch (error) {
     // Players write-protect single worlds.
     log.warn(`The mods of a world could not be noted: ${messageOf(error)}`)
