@@ -164,13 +164,14 @@ async function worldsLosing(
   const losing = new Map<string, Losing>()
   for (const world of worldsIn(folder).filter(world => !isHardlyPlayed(world))) {
     const about = { savedAt: savedAt(world) }
-    const wasOpen = (modsOf(world)?.savedAt ?? 0) > 0
+    const { savedAt: openHere = 0, hasTraces = false } = modsOf(world) ?? {}
     if (isNewerThan(released, world)) losing.set(markOf(world), { ...about, missing: null })
     else {
       const lacks = (await missingIn(world, inGame))
         // Whoever goes on after a first look has read it then.
         .filter(
-          ({ lack, wasMissed }) => !wasMissed && (wasOpen || lack === 'strange') && !DECIDED.includes(lack),
+          ({ lack, wasMissed }) =>
+            !wasMissed && (openHere > 0 || hasTraces || lack === 'strange') && !DECIDED.includes(lack),
         )
         .map(({ name }) => name)
         .filter(name => !loaded.includes(name))

@@ -41,7 +41,7 @@ const NAMED = 3
 /** Whoever doesn't find a world among the names takes it for safe. */
 const WORLDS_NAMED = 6
 const ABANDONED_MS = 60 * 24 * 60 * 60 * 1000
-const COMPARED_MS = 14 * 24 * 60 * 60 * 1000
+const TWO_WEEKS_MS = 14 * 24 * 60 * 60 * 1000
 const TICKS_PER_HOUR = 60 * 60 * 20
 /**
  * Players on a server go on without these for weeks: a mod isn't ready for a new version yet, or was only in an old world. They
@@ -265,11 +265,10 @@ function isMinor(world: string): boolean {
   return isHardlyPlayed(world) || isAbandoned || isFromFriend
 }
 
-/** Whether the player may still open this world. They do that in the first weeks if they had left it long before they brought it. */
+/** Whether the player may still open this world. Most of those that they only bring along are never open again. */
 function isWanted(world: string): boolean {
   const { savedAt: openHere = 0, broughtAt = Date.now() } = modsOf(world) ?? {}
-  const wasInUse = openHere > 0 || savedAt(world) > broughtAt - ABANDONED_MS
-  return !isHardlyPlayed(world) && (wasInUse || broughtAt > Date.now() - ABANDONED_MS)
+  return !isHardlyPlayed(world) && (openHere > 0 || broughtAt > Date.now() - TWO_WEEKS_MS)
 }
 
 function lossOf(lack: Lack, isBrought: boolean): keyof typeof LOSSES {
@@ -341,7 +340,7 @@ export async function itemRisk(instanceId: string, inGame: GameMods): Promise<Ri
       : undefined
   // They compare the two in the next days.
   const isBackup = (world: string) =>
-    originalOf(world) !== undefined && bornAt(world) < Date.now() - COMPARED_MS
+    originalOf(world) !== undefined && bornAt(world) < Date.now() - TWO_WEEKS_MS
   const worlds: string[] = []
   const present = new Set<string>()
   for (const world of all.filter(isOld)) {

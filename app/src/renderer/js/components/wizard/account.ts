@@ -47,6 +47,9 @@ export function accountStep(): HTMLElement {
 
   step.gate = session.trySubmit
   step.leave = microsoft.stop
-  setTimeout(() => body.isConnected && microsoft.focus(), FOCUS_DELAY)
+  setTimeout(() => {
+    // The player may be quicker.
+    if (body.isConnected && !body.contains(document.activeElement)) microsoft.focus()
+  }, FOCUS_DELAY)
   return body
 }
