@@ -62,7 +62,7 @@ export interface CrashFacts {
 
 export function crashPrompt(excerpt: string, { version, exitCode }: CrashFacts): string {
   return [
-    'A Minecraft game has crashed. Explain the reason to a player and say what helps. Name the mod at fault if the log shows one.',
+    'A Minecraft game has crashed. Explain the reason to a player and say what helps. Name the mod at fault if the log shows one. Never advise to delete worlds, their files or an instance before the worlds were copied. Without a mod, a world loses everything that the mod has added.',
     version ? `Game version: ${version}` : '',
     typeof exitCode === 'number' ? `It ended with code ${exitCode}.` : '',
     CARD_FORM,

@@ -462,7 +462,8 @@ describe('Play', () => {
       ['id', nbt.string('minecraft:netherite_sword')],
       ['Count', { type: nbt.TAG.BYTE, value: 1 }],
     ])
-    const things = nbt.compound([['Inventory', nbt.list(nbt.TAG.COMPOUND, [sword])]])
+    // Not in a pocket, but in a hand.
+    const things = nbt.compound([['equipment', nbt.compound([['offhand', sword]])]])
     writeFileSync(own, gzipSync(nbt.write({ root: things })))
     await assert.rejects(play(), { code: 'E_WORLDS', message: /You’ve played “Tower” on a server/ })
   })

@@ -89,11 +89,11 @@ export async function watchArrivals(game: WatchedGame): Promise<void> {
   async function look(name: string): Promise<void> {
     const world = join(saves, name)
     const mark = `${markOf(world)}${wasReplaced(game, world) ? ' replaced' : ''}`
-    const state = stateOf(world)
-    const hasMore = incomplete.has(mark) && incomplete.get(mark) !== state && !wasOpenSince(startedAt, world)
+    const before = incomplete.get(mark)
+    const hasMore = before !== undefined && before !== stateOf(world) && !wasOpenSince(startedAt, world)
     if (known.has(mark) && !hasMore) return
     known.add(mark)
-    if (hasMore) incomplete.set(mark, state)
+    if (hasMore) incomplete.set(mark, stateOf(world))
     const tell = (event: ModEvent) => {
       incomplete.delete(mark)
       mods.tell(event)

@@ -108,9 +108,9 @@ export function worldsNeeding(instanceId: string, late: readonly NeededMod[]): s
 /** What a world needs, or may need if it has just come. */
 export async function needsOf(world: string, game: GameMods): Promise<NotedMods> {
   const noted = modsOf(world)
-  const searched = stateOf(world)
   // Otherwise, another launcher may have had the world since, and leaves the list as it is.
   if (noted && noted.savedAt > 0 && noted.savedAt === savedAt(world)) return noted
+  const searched = stateOf(world)
   const isNew = isNewHere(world)
   const brought = broughtWith(game, isNew)
   const late = (noted && !isNew) || isPlain(world) ? [] : brought.mods

@@ -149,9 +149,12 @@ export function hasOtherThings(world: string, player: string): boolean {
   return things.length > 0 && !isDeepStrictEqual(things, thingsOf(before))
 }
 
-/** Their names only, because each version of the game writes them in another way. */
+/**
+ * Also what they wear, and what the animal or boat carries that they ride. Their names only, because each version of the game
+ * writes them in another way.
+ */
 function thingsOf(player: NbtCompound): string[] {
-  return [POCKETS, ENDER_CHEST].flatMap(name => itemsIn(player, name)).flatMap(idsIn)
+  return idsIn(player).sort()
 }
 
 function playerOf(file: string): string {
