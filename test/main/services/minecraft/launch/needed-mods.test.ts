@@ -654,9 +654,15 @@ test('a world is searched again once all of it has arrived, and after it was awa
 
 test('an old world that is copied over a new one of the same name needs its own mods', async () => {
   const { id } = emptyInstance()
-  await play(id, [], () => bring(id, 'New World', level(Date.now() + LATER_MS, 'minecraft', 9000, 1n)))
-  build(bring(id, 'New World', level(1000, 'minecraft', 90_000, 2n)), 'furniture:oak_chair', -1)
-  assert.deepEqual(await missing(id), ['furniture: strange'])
+  // Newer versions keep the seed elsewhere, and only the play time tells.
+  for (const seeds of [[1n, 2n], []]) {
+    rmSync(pathOf(id, 'New World'), { recursive: true, force: true })
+    const fresh = level(Date.now() + LATER_MS, 'minecraft', 9000, seeds[0])
+    await play(id, [], () => bring(id, 'New World', fresh))
+    assert.deepEqual(await missing(id), [])
+    build(bring(id, 'New World', level(1000, 'minecraft', 900_000, seeds[1])), 'furniture:oak_chair', -1)
+    assert.deepEqual(await missing(id), ['furniture: strange'])
+  }
 })
 
 test('a world needs a mod that it has had for minutes only if something of that is there', async () => {

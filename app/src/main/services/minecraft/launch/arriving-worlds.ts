@@ -43,6 +43,7 @@ interface Losing {
 const LOOK_MS = 2000
 /** Most worlds are copied in this time. */
 const COPIED_MS = 60 * 1000
+const LONGEST_COPY_MS = 60 * COPIED_MS
 /** What the player has chosen themselves, and what concerns only some blocks. */
 const DECIDED: readonly Lack[] = ['removed', 'older', 'unfit']
 
@@ -59,7 +60,8 @@ export async function watchArrivals(game: WatchedGame): Promise<void> {
   /** Those of which a part may only come now, and the state in which they were judged last. */
   const incomplete = new Map(
     all
-      .filter(world => writtenAt(world) > startedAt - COPIED_MS && modsOf(world)?.savedAt !== savedAt(world))
+      .filter(world => writtenAt(world) > startedAt - LONGEST_COPY_MS)
+      .filter(world => modsOf(world)?.savedAt !== savedAt(world))
       .map(world => [markOf(world), stateOf(world)]),
   )
   // Those that arrive later aren't in the game.

@@ -252,8 +252,7 @@ async function start(spec: LaunchSpec, request: LaunchRequest, loader: LoaderRes
     state: 'starting',
     instanceId,
     at: Date.now(),
-    // Whoever joins a server opens no world.
-    ...(reminder && !joinsServer(instance) && { reminder }),
+    ...(reminder && { reminder }),
   })
   const game = await startGame(
     { ...spec, worlds: { mods, otherMods: otherMods(inGame), isRound, savedBefore, ...playerOf() } },
@@ -294,10 +293,6 @@ async function start(spec: LaunchSpec, request: LaunchRequest, loader: LoaderRes
 function playerOf(): { player?: string } {
   const player = accounts.active()?.uuid.replaceAll('-', '')
   return player === undefined ? {} : { player }
-}
-
-function joinsServer({ autoConnect }: InstanceView): boolean {
-  return (autoConnect || settings.all().minecraft.autoConnect) !== ''
 }
 
 /** Everything that a start depends on and the player can change while it is being prepared. */

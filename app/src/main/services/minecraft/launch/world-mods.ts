@@ -10,7 +10,7 @@ import { messageOf } from '../../../util/errors.js'
 import { writeWholeSync } from '../../../util/files.js'
 import { fieldsOf, listOf, mapOf, memberOf, numberOf, parseJson, textOf } from '../../../util/json.js'
 import { logger } from '../../../util/logger.js'
-import { seedOf } from '../../world-data.js'
+import { savedAt, seedOf, ticksOf } from '../../world-data.js'
 
 /** Those that add something to worlds, of one game. */
 export interface WorldMods {
@@ -54,6 +54,8 @@ export interface NeededMod {
 export const GAME = 'minecraft'
 /** Half an hour: whoever has played for so long without a mod goes on without it. */
 export const LOOK_TICKS = 30 * 60 * 20
+const HOUR_TICKS = 2 * LOOK_TICKS
+const TICK_MS = 50
 const FILE = 'needed-mods.json'
 /** The world may be a stranger's. */
 const MAX_BYTES = 256 * 1024
@@ -73,8 +75,7 @@ export function modsOf(world: string): NotedMods | undefined {
     if (!status.isFile() || status.size > MAX_BYTES) return undefined
     const note = parseJson(readFileSync(file))
     const mods = readWorldMods(note)
-    // Players copy an old “New World” over the one with which they have tried the launcher, and its list stays there.
-    if (hasOtherSeed(world, textOf(memberOf(note, 'seed')))) return undefined
+    if (isOfOther(world, note)) return undefined
     const broughtAt = numberOf(memberOf(note, 'broughtAt'))
     const searched = textOf(memberOf(note, 'searched'))
     const hasTraces = memberOf(note, 'hasTraces')
@@ -96,9 +97,18 @@ export function modsOf(world: string): NotedMods | undefined {
   }
 }
 
-function hasOtherSeed(world: string, noted: string | undefined): boolean {
-  const seed = seedOf(world)
-  return seed !== undefined && noted !== undefined && noted !== String(seed)
+/**
+ * Players copy an old “New World” over the one with which they have tried the launcher, and its list stays there. Since 26.1,
+ * `level.dat` doesn't tell the seed, but no world gains an hour of play in less time.
+ */
+function isOfOther(world: string, note: unknown): boolean {
+  const [seed, noted] = [seedOf(world), textOf(memberOf(note, 'seed'))]
+  if (seed !== undefined && noted !== undefined) return noted !== String(seed)
+  const [ticks, before] = [ticksOf(world), numberOf(memberOf(note, 'ticks'))]
+  const openHere = numberOf(memberOf(note, 'savedAt')) ?? 0
+  if (ticks === undefined || before === undefined || openHere === 0) return false
+  const passed = Math.max(savedAt(world) - openHere, 0) / TICK_MS
+  return ticks - before > passed + HOUR_TICKS
 }
 
 export function readWorldMods(note: unknown): WorldMods | undefined {

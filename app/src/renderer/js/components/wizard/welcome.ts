@@ -25,12 +25,15 @@ export function welcomeStep(): HTMLElement {
     platform === 'win32'
       ? ' If this computer was reset, they may still be in C:\\Windows.old, which Windows deletes after some days.'
       : ''
+  // It would replace worlds that are here already.
+  const isNew = store.state.instances.list.every(({ lastPlayed }) => lastPlayed === 0)
   // Most players only know the folder of the program, and save that one.
   const worlds =
     dataDir &&
+    isNew &&
     el('p', {
       class: 'note',
-      text: `Do you have worlds on another computer? They’re in ${dataDir} there, and not beside the launcher. Close it here, copy that folder to the same place, then start it again.${afterReset}`,
+      text: `Do you have worlds on another computer? They’re in ${dataDir} there, and not beside the launcher. Before you play here, close it, copy that folder to the same place, then start it again.${afterReset}`,
     })
   return stepBody(hero, updates, worlds)
 }
