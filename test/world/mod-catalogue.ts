@@ -18,6 +18,8 @@ export interface CatalogueMod {
   requires?: string[]
   /** By default, a small Fabric mod whose id is the title in lower case. */
   jar?: Buffer
+  /** What is different in a newer version, which has the same file. By default, there is none. */
+  newer?: object
   /** Changes values of the only version, or of its file. */
   version?: object
   file?: object
@@ -61,7 +63,8 @@ export function playCatalogue(
     if (!mod) return { ...limited(''), status: 404 }
     const { game = '1.21.11', loader = 'fabric' } = mod
     const fits = query.get('loaders') === `["${loader}"]` && query.get('game_versions') === `["${game}"]`
-    return limited(fits ? [versionOf(mod)] : [])
+    const newer = mod.newer ? [{ ...versionOf(mod), ...mod.newer }] : []
+    return limited(fits ? [...newer, versionOf(mod)] : [])
   })
   for (const mod of offered) {
     world.route(`${CATALOGUE}/v2/version/v${mod.id}`, limited(versionOf(mod)))

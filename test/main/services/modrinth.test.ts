@@ -80,8 +80,9 @@ test('after too many requests, the catalogue is asked again a little later', asy
 })
 
 test('a mod is installed with the mods that it needs, unless the instance has them already', async () => {
+  const newer = { id: 'vTEST', version_type: 'alpha', version_number: '3.0-alpha.1' }
   playCatalogue(world, [
-    { id: 'MAIN', title: 'Main', requires: ['LIBA', 'HAVE', 'GONE', 'BANN'] },
+    { id: 'MAIN', title: 'Main', requires: ['LIBA', 'HAVE', 'GONE', 'BANN'], newer },
     { id: 'LIBA', title: 'Lib A', requires: ['LIBB', 'MAIN'] },
     { id: 'LIBB', title: 'Lib B', requires: ['LIBA'] },
     { id: 'HAVE', title: 'Have' },

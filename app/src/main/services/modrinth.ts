@@ -228,7 +228,9 @@ async function choose(
   if (versions.length === 0) {
     throw new Error(`There’s no version of this mod for ${loaderName(loader)} and Minecraft ${gameVersion}.`)
   }
-  const version = versionId ? versions.find(({ id }) => id === versionId) : versions[0]
+  // The newest comes first. Tests of what isn't finished can damage worlds, so they only count if there's nothing else.
+  const newest = versions.find(({ version_type }) => version_type === 'release') ?? versions[0]
+  const version = versionId ? versions.find(({ id }) => id === versionId) : newest
   if (!version)
     throw new Error(
       `This version of the mod isn’t made for ${loaderName(loader)} and Minecraft ${gameVersion}.`,
