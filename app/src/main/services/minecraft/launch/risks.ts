@@ -205,13 +205,15 @@ export async function modRisks(
     // Most worlds from other launchers have nothing of the mods that lay beside them.
     const isSure = (world: string) => loss !== 'brought' || modsOf(world)?.hasTraces !== false
     const wanted = atStake.filter(isWanted)
+    // Players visit their old worlds again after months.
+    const isLasting = wanted.length > 0 || atStake.some(world => isSure(world) && !isHardlyPlayed(world))
     const names = [...new Set(lost.map(({ name }) => name))]
     // Whoever has removed them themselves isn't surprised, and is asked on the next day.
     const wasOpen = lost.some(({ wasMissed, lack }) => wasMissed && lack !== 'removed')
     return {
       isMinor: isSmall,
       reason: `${whatIsLost} ${reasons.join(' ')}`,
-      ...(loss !== 'older' && wanted.length > 0 && { reminder: wanted.some(isSure) ? whatIsLost : '' }),
+      ...(loss !== 'older' && isLasting && { reminder: wanted.some(isSure) ? whatIsLost : '' }),
       stake: [
         ...stakeOf(loss === 'older' ? 'older' : 'mods', wasOpen ? [...names, AFTER_LOOK] : names, atStake),
         // In another version, the mods may be able to run.
