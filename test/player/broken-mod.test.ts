@@ -54,8 +54,10 @@ async function play(button: string): Promise<void> {
   const isBroken = existsSync(join(game, 'mods', 'Ghosts.jar'))
   order(game, ...(isBroken ? (['err java.lang.Error: Boo', 'exit 1'] as const) : []))
   const before = ended()
-  // After a game, the page may draw it anew just while a mouse would press it.
-  await launcher.waitFor(`(found => found && (found.click(), true))(document.querySelector('${button}'))`)
+  // After a game, the page may draw it anew just while a mouse would press it, or the last press is still at work.
+  await launcher.waitFor(
+    `document.querySelector('${DEMO}') !== null || document.querySelector('${button}')?.click()`,
+  )
   await launcher.click(DEMO)
   await until(() => ended() > before)
   await howStarted(game)
