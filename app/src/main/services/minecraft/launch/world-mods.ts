@@ -98,8 +98,8 @@ export function modsOf(world: string): NotedMods | undefined {
 }
 
 /**
- * Players copy an old “New World” over the one with which they have tried the launcher, and its list stays there. Since 26.1,
- * `level.dat` doesn't tell the seed, but no world gains an hour of play in less time.
+ * Players copy an old “New World” over the one with which they have tried the launcher, and its list stays there. Not
+ * every `level.dat` tells the seed, but no world gains an hour of play in less time.
  */
 function isOfOther(world: string, note: unknown): boolean {
   const [seed, noted] = [seedOf(world), textOf(memberOf(note, 'seed'))]
