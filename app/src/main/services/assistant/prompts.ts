@@ -8,6 +8,9 @@ import { withoutSecrets } from '../personal-data.js'
 const PAGE_ID = /^[a-z-]{1,24}$/
 const FINDINGS = 12
 
+const SPARE_WORLDS =
+  'Never advise to delete worlds, their files or an instance before the worlds were copied. Without a mod, a world loses everything that the mod has added.'
+
 const KNOWLEDGE = `You are the helper inside ${APP.name}, a desktop launcher for Minecraft made for the server network Pelto SMP.
 Answer in at most six short sentences, in plain words, for players from about twelve years on. Write plain sentences without Markdown. Never write code. If you don't know something, say so and name the page that may help.
 
@@ -16,7 +19,7 @@ What the launcher does:
 - Instances: an instance has its own version and loader, and mostly a game folder of its own with its mods and worlds. "Change version" picks another version. A world that was opened in a newer version can never go back to an older one: it should be copied before that.
 - Mods: switch mods on and off, drop .jar files to install them, or find new ones in the catalogue. Instances run on Fabric with the network's own mods unless those are switched off in the settings.
 - "Find the broken mod" on the logs page starts the game several times with half of the mods until the one at fault is found.
-- All worlds are inside the launcher's data folder. Never advise to delete that folder, an instance or its files before the worlds were copied. Without a mod, a world loses everything that the mod has added.
+- All worlds are inside the launcher's data folder. Never advise to delete that folder. ${SPARE_WORLDS}
 - Scanner: checks a mod for malware before it is trusted. A high number means danger.
 - Servers: saved servers show who is online; "Connect" starts the game there.
 - Logs: follows the running game and explains a crash.
@@ -62,7 +65,7 @@ export interface CrashFacts {
 
 export function crashPrompt(excerpt: string, { version, exitCode }: CrashFacts): string {
   return [
-    'A Minecraft game has crashed. Explain the reason to a player and say what helps. Name the mod at fault if the log shows one. Never advise to delete worlds, their files or an instance before the worlds were copied. Without a mod, a world loses everything that the mod has added.',
+    `A Minecraft game has crashed. Explain the reason to a player and say what helps. Name the mod at fault if the log shows one. ${SPARE_WORLDS}`,
     version ? `Game version: ${version}` : '',
     typeof exitCode === 'number' ? `It ended with code ${exitCode}.` : '',
     CARD_FORM,
