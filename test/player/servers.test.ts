@@ -212,6 +212,10 @@ test('servers keep their places while the pointer is over them', async () => {
     launcher.evaluate(
       `[...document.querySelectorAll('${PAGE} .server-card h3')].map(name => name.textContent).join()`,
     )
+  // The answers of the last round may still be arriving.
+  await launcher.waitFor(
+    `[...document.querySelectorAll('${PAGE} .server-card__players')].every(({ innerText }) => innerText.includes('7'))`,
+  )
   const before = String(await order())
   const last = before.split(' ').at(-1)
   await launcher.click(`${PAGE} .server-card__meta`)

@@ -152,7 +152,13 @@ export class Story {
       const { requests } = this.#options.world
       await until(() => requests.slice(this.#requestsTold).some(({ path }) => path.endsWith(route)))
     }
-    // From now on, it would answer events with requests of its own, sooner or later.
+    // By then the launcher has seen that its page works. Otherwise it would look for a newer version.
+    await launcher.evaluate(`new Promise(resolve => {
+      const look = () =>
+        document.readyState === 'complete' ? setTimeout(resolve, 300) : setTimeout(look, 20)
+      look()
+    })`)
+    // From now on, the page would answer events with requests of its own, sooner or later.
     await launcher.run(
       ({ windows }, address) => windows.all()[0]?.page.load(address),
       `${APP.origin}/graphics-worker.js`,
