@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict'
-import { readdirSync, writeFileSync } from 'node:fs'
+import fs, { readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import * as instances from '#app/main/services/instances.js'
 import * as mods from '#app/main/services/mods/index.js'
+import { replace } from '../../../replace.js'
 import { fabricMod, startLibrary } from './mods-folder.js'
 
 const { emptyInstance } = startLibrary()
@@ -74,6 +75,35 @@ test('worlds get an older version of a mod only on the way back to an earlier ve
       [on],
     )
   }
+})
+
+test('a newer release that the player has given up stays off, whatever they switch or try', async t => {
+  const { id, dir } = emptyInstance()
+  const games = { 'oars-1.jar': '1.21.11', 'oars-2.jar': '1.21.11', 'oars-3.jar': '26.2' }
+  for (const [name, minecraft] of Object.entries(games)) {
+    const version = name.replace(/\D/g, '')
+    writeFileSync(join(dir, name), fabricMod('oars', { version, depends: { minecraft } }))
+  }
+  instances.update(id, { version: '1.21.11' })
+  for (const name of ['oars-2.jar', 'oars-3.jar']) await mods.setEnabled(id, name, false)
+  const { statSync } = fs
+  // That was yesterday.
+  replace(t, fs, 'statSync', (path: string, options?: fs.StatSyncOptions) => {
+    const status = statSync(path, options)
+    return /oars-[23]/.test(path) ? Object.assign(status ?? {}, { ctimeMs: 0 }) : status
+  })
+  const on = () => readdirSync(dir).filter(name => name.endsWith('.jar'))
+  for (const [version, expected] of [
+    ['26.2', 'oars-3.jar'],
+    ['1.21.11', 'oars-1.jar'],
+  ] as const) {
+    const before = instances.requireInstance(id).version
+    instances.update(id, { version })
+    await mods.fitToGame(id, before)
+    assert.deepEqual(on(), [expected])
+  }
+  for (const enabled of [true, false, true]) await mods.setEnabledBulk(id, enabled)
+  assert.deepEqual(on(), ['oars-1.jar'])
 })
 
 test('of a mod that is there for several versions of the game, worlds only need the release that can run', async () => {

@@ -14,7 +14,7 @@ import type {
   LatestVersions,
   ManifestEntry,
 } from '../../../shared/records/versions.js'
-import type { GameWorlds } from './launch/launch-notes.js'
+import type { GameWorlds } from './worlds/played.js'
 
 export interface VersionManifest {
   latest: LatestVersions

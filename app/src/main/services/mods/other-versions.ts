@@ -6,7 +6,7 @@ import * as instances from '../instances.js'
 import { sharersOf } from './folder.js'
 import { list } from './library.js'
 import { ownNameOf } from './names.js'
-import { acceptedBy, newestFirst } from './passed-over.js'
+import { acceptedBy, lastUsed, newestFirst } from './passed-over.js'
 import { setEnabled } from './switching.js'
 import { compareVersions, fits } from './version-ranges.js'
 
@@ -71,14 +71,15 @@ export async function fitToGame(instanceId: string, before: string): Promise<voi
     if (spares.length === 0) continue
     const accepted = await acceptedBy(mod, 'minecraft')
     if ([game, ...others].some(version => fits(version, accepted))) continue
-    for (const spare of spares.sort(newestFirst)) {
-      if (used.has(spare) || !fits(game, await acceptedBy(spare, 'minecraft'))) continue
-      used.add(spare)
-      await setEnabled(instanceId, spare.fileName, true)
-      await setEnabled(instanceId, mod.fileName, false)
-      log.info(`${spare.fileName} takes the place of ${mod.fileName}, which can't run in ${game}`)
-      break
-    }
+    const ranges = await Promise.all(spares.map(spare => acceptedBy(spare, 'minecraft')))
+    const spare = lastUsed(
+      spares.filter((spare, index) => !used.has(spare) && fits(game, ranges[index] ?? [])),
+    )
+    if (!spare) continue
+    used.add(spare)
+    await setEnabled(instanceId, spare.fileName, true)
+    await setEnabled(instanceId, mod.fileName, false)
+    log.info(`${spare.fileName} takes the place of ${mod.fileName}, which can't run in ${game}`)
   }
   // Counts the launcher's own changes, so that they aren't reported as somebody else's.
   await list(instanceId)

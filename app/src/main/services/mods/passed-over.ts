@@ -1,7 +1,10 @@
 import type { ListedMod } from '../../../shared/records/mods.js'
+import { statusOf } from '../../util/file-times.js'
 import { whenReleased } from '../../util/held.js'
 import { lookInto, readModMetadata } from './metadata.js'
 import { compareVersions, fits } from './version-ranges.js'
+
+const AT_ONCE_MS = 10 * 1000
 
 /** The mods that aren't in the game, each with the names of those for whose sake. */
 export type PassedOver = ReadonlyMap<ListedMod, readonly string[]>
@@ -45,10 +48,32 @@ export async function releasesForOthers(
   return new Set(groups.flatMap(({ own, others }) => (own.some(({ enabled }) => enabled) ? others : [])))
 }
 
-/** All releases of mods that are there in a newer one, too, or in one for this version of the game. */
-export async function outdatedIn(gameVersion: string, listed: readonly ListedMod[]): Promise<ListedMod[]> {
+/** Of each mod that is there in several releases, all but the one that this version of the game should get. */
+export async function spareIn(gameVersion: string, listed: readonly ListedMod[]): Promise<ListedMod[]> {
   const groups = await releasesIn(gameVersion, listed)
-  return groups.flatMap(({ own, others }) => [...own, ...others].slice(1))
+  return groups.flatMap(({ own, others }) => {
+    const best = lastUsed(own.length > 0 ? own : others)
+    return [...own, ...others].filter(mod => mod !== best)
+  })
+}
+
+/**
+ * The release that was on last: if a newer one doesn't work, players go back. Of those that were switched or copied at once,
+ * it's the newest.
+ */
+export function lastUsed(releases: readonly ListedMod[]): ListedMod | undefined {
+  const used = releases.map(mod => ({ mod, at: mod.enabled ? Number.POSITIVE_INFINITY : switchedAt(mod) }))
+  const latest = Math.max(...used.map(({ at }) => at))
+  const [newest] = used
+    .filter(({ at }) => at >= latest - AT_ONCE_MS)
+    .map(({ mod }) => mod)
+    .sort(newestFirst)
+  return newest
+}
+
+/** When its file got its name, because that tells whether a mod is on. */
+function switchedAt({ file = '' }: ListedMod): number {
+  return statusOf(file)?.ctimeMs ?? 0
 }
 
 /** Of all mods that are there in several releases, those that can run in this version of the game. */

@@ -23,7 +23,7 @@ import { describe, list, statusOf } from './library.js'
 import { isMixinConfig } from './metadata.js'
 import * as index from './mod-index.js'
 import { disabledForm, enabledForm, fileNameOf, freePath, isDisabled, isModFile, ownNameOf } from './names.js'
-import { outdatedIn } from './passed-over.js'
+import { spareIn } from './passed-over.js'
 
 const MAX_TOP_LEVEL = 60
 const NOT_THERE = 'This mod is no longer in the mods folder.'
@@ -149,7 +149,7 @@ function refuseBlocked(instanceId: string, current: string, wanted: string): voi
 }
 
 /**
- * If a mod can't be switched, the others still are. Of one that is there in several releases, only the best is switched on:
+ * If a mod can't be switched, the others still are. Of one that is there in several releases, only one is switched on:
  * the game would take an older one as soon as that is the only one that can run in its next version.
  */
 export async function setEnabledBulk(instanceId: string, enabled: boolean): Promise<BulkToggleResult> {
@@ -157,10 +157,10 @@ export async function setEnabledBulk(instanceId: string, enabled: boolean): Prom
   const failed: BulkToggleResult['failed'] = []
   let changed = 0
   const dir = instances.modsPath(instanceId)
-  const outdated = enabled ? await outdatedFiles(instanceId) : []
+  const spare = enabled ? await spareFiles(instanceId) : []
   const names = modFiles(dir)
     .filter(name => isDisabled(name) === enabled && !isManaged(join(dir, name)))
-    .filter(name => !outdated.includes(name))
+    .filter(name => !spare.includes(name))
   // At once, so that a program that holds all of them costs only one wait.
   const { errors } = await mapLimit(names, names.length, async name => {
     if ((await switchOne(instanceId, name, enabled)).changed) changed += 1
@@ -178,11 +178,11 @@ export async function setEnabledBulk(instanceId: string, enabled: boolean): Prom
 }
 
 /** Instances with other versions of the game can have the same mods. */
-async function outdatedFiles(instanceId: string): Promise<string[]> {
+async function spareFiles(instanceId: string): Promise<string[]> {
   const { mods } = await list(instanceId)
   const games = sharersOf(instanceId).map(id => instances.requireInstance(id).version)
-  const outdated = await Promise.all(games.map(game => outdatedIn(game, mods)))
-  return mods.filter(mod => outdated.every(mods => mods.includes(mod))).map(({ fileName }) => fileName)
+  const spare = await Promise.all(games.map(game => spareIn(game, mods)))
+  return mods.filter(mod => spare.every(mods => mods.includes(mod))).map(({ fileName }) => fileName)
 }
 
 export async function inspect(instanceId: string, file: string): Promise<ModInspection> {

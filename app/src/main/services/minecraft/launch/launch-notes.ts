@@ -17,28 +17,9 @@ import { NEW_HELD_MS } from '../../../util/held.js'
 import { logger } from '../../../util/logger.js'
 import { isPlainObject } from '../../../util/objects.js'
 import { paths } from '../../paths.js'
+import type { PlayedGame } from '../worlds/played.js'
 
-/** What is needed to tell later which worlds a game has opened, and with which mods. */
-export interface GameWorlds {
-  /** What these worlds will need, for `readWorldMods`. */
-  mods?: unknown
-  /** Those that may have added something all the same. */
-  otherMods?: unknown
-  /** It's a round of a search for a broken mod, so worlds go on needing what they had. */
-  isRound?: boolean
-  /** The id of its player, without hyphens. */
-  player?: string
-  /** When those were saved last that were there at its start, by their marks. */
-  savedBefore?: unknown
-}
-
-export interface NotedGame extends GameStart, GameWorlds {
-  /** Milliseconds since the epoch. */
-  startedAt: number
-  /** Where it writes its logs. The instance may have another folder by now. */
-  folder?: string
-  /** When its version was released. */
-  releaseTime?: string
+export interface NotedGame extends GameStart, PlayedGame {
   /** See `identityOf`. */
   mark?: string
 }

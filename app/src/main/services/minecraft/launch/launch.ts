@@ -26,8 +26,9 @@ import * as fabric from '../install/fabric.js'
 import { installVersion, runningInstall } from '../install/installs.js'
 import { buildPlan } from '../install/plan.js'
 import type { LaunchSpec, PreparedLaunch } from '../types.js'
-import { keepAnswers } from './agreed-risks.js'
-import { contentOf, modsInGame, otherMods } from './game-mods.js'
+import { contentOf, modsInGame, otherMods } from '../worlds/game-mods.js'
+import { noteBroughtWorlds } from '../worlds/played.js'
+import { keepAnswers } from '../worlds/risks/agreed.js'
 import {
   adoptOrphanedGame,
   endGame,
@@ -42,7 +43,6 @@ import {
 import { accountFor, buildLaunchSpec, wantsDemo } from './launch-description.js'
 import { emitLaunchEvent } from './launch-events.js'
 import { notedCrash } from './launch-notes.js'
-import { noteBroughtWorlds } from './played-worlds.js'
 import {
   NEEDS_MODS,
   refuseArrivingMods,

@@ -8,23 +8,13 @@ import * as modBisect from '../../mod-bisect.js'
 import * as mods from '../../mods/index.js'
 import * as fabric from '../install/fabric.js'
 import type { LaunchSpec, PreparedLaunch } from '../types.js'
-import { type KnownRisks, refuseUnknown } from './agreed-risks.js'
-import { type GameMods, modsInGame } from './game-mods.js'
-import { worldsNeeding } from './needed-mods.js'
-import {
-  folderRisk,
-  forgeRisk,
-  isInOwnFolder,
-  itemRisk,
-  loaderRisk,
-  modRisks,
-  newerWorlds,
-  playerRisk,
-  returnRisk,
-  searchRisk,
-  upgradeRisk,
-  versionRisk,
-} from './risks.js'
+import { type GameMods, modsInGame } from '../worlds/game-mods.js'
+import { worldsNeeding } from '../worlds/needed-mods.js'
+import { type KnownRisks, refuseUnknown } from '../worlds/risks/agreed.js'
+import { folderRisk, isInOwnFolder } from '../worlds/risks/folder.js'
+import { forgeRisk, loaderRisk, modRisks, searchRisk } from '../worlds/risks/mods.js'
+import { playerRisk, returnRisk } from '../worlds/risks/player.js'
+import { itemRisk, newerWorlds, upgradeRisk, versionRisk } from '../worlds/risks/version.js'
 
 export const NEEDS_MODS =
   'Without your mods, your worlds would lose everything that these have added, so the game doesn’t start.'

@@ -5,7 +5,7 @@ import * as instances from '../../instances.js'
 import * as mods from '../../mods/index.js'
 import type { PassedOver } from '../../mods/passed-over.js'
 import * as fabric from '../install/fabric.js'
-import type { NeededMod, WorldMods } from './world-mods.js'
+import type { NeededMod, WorldMods } from './mod-list.js'
 
 const OTHER_LOADERS: ReadonlySet<ModLoaderId> = new Set(['forge', 'neoforge', 'quilt'])
 

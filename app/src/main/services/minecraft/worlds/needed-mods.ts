@@ -12,9 +12,8 @@ import * as instances from '../../instances.js'
 import * as mods from '../../mods/index.js'
 import { compareVersions } from '../../mods/version-ranges.js'
 import { isForged, isPlain, modsNamedBy, savedAt, writtenAt } from '../../world-data.js'
+import { blocksIn, ownersOf } from './blocks.js'
 import { contentOf, type GameMods } from './game-mods.js'
-import { ownersOfItems, playersIn, SAVING_MS } from './player-items.js'
-import { blocksIn, ownersOf } from './world-blocks.js'
 import {
   GAME,
   LOOK_TICKS,
@@ -24,7 +23,8 @@ import {
   onlyNamed,
   plain,
   type WorldMods,
-} from './world-mods.js'
+} from './mod-list.js'
+import { ownersOfItems, playersIn, SAVING_MS } from './player-items.js'
 
 /** Why a mod isn't in the game. The worlds of other launchers only give the ids of some of their mods. */
 export type Lack =

@@ -1,10 +1,10 @@
 /** Remembers what the player has agreed to risk. Whoever is asked the same at every start soon reads nothing any more. */
-import { FAILURES } from '../../../../shared/failures.js'
-import type { LaunchRequest } from '../../../../shared/records/launch.js'
-import { CodedError } from '../../../util/errors.js'
-import * as accounts from '../../accounts/index.js'
-import { lastRisks } from '../../instance-recovery.js'
-import * as instances from '../../instances.js'
+import { FAILURES } from '../../../../../shared/failures.js'
+import type { LaunchRequest } from '../../../../../shared/records/launch.js'
+import { CodedError } from '../../../../util/errors.js'
+import * as accounts from '../../../accounts/index.js'
+import { lastRisks } from '../../../instance-recovery.js'
+import * as instances from '../../../instances.js'
 
 export type RiskKind =
   'folder' | 'version' | 'older' | 'mods' | 'game' | 'forge' | 'loader' | 'search' | 'player' | 'items'
@@ -14,11 +14,11 @@ export interface Risk {
   reason: string
   /** Everything that it is about. As soon as there is more, the player is asked again. */
   stake: readonly string[]
-  /** The player probably has nothing to lose, so the answer of a second day counts for long. */
+  /** The player probably has nothing to lose, so one question in an evening is enough. */
   isMinor?: boolean
   /**
-   * The player is told again when the game starts without a question, because they may open their worlds now. Minor risks
-   * are only repeated after a break. If it's empty, only the question comes again, two months later.
+   * The player is told again when the game starts without a question, because they may open their worlds now. What they
+   * have decided on two days is only repeated after a break. If it's empty, only the question comes again, two months later.
    */
   reminder?: string
 }
@@ -74,15 +74,17 @@ export function refuseUnknown(
   const reminder = recalled.flatMap(({ reminder }) => reminder || []).join(' ')
   if (unknown.length === 0) {
     const isAfterBreak = lastGame < Date.now() - SITTING_MS
-    const isDue =
-      !risksWorlds && recalled.some(({ isMinor, reminder }) => reminder && (isAfterBreak || !isMinor))
-    return { stake: risks.flatMap(({ stake }) => stake), reminder: isDue ? reminder : '' }
+    const isSettled = (part: string) => (known.get(answerTo(part)) ?? 0) > Date.now() + EVENING_MS
+    const isDue = recalled.some(
+      ({ isMinor, reminder, stake }) => reminder && (isAfterBreak || !(isMinor || stake.every(isSettled))),
+    )
+    return { stake: risks.flatMap(({ stake }) => stake), reminder: isDue && !risksWorlds ? reminder : '' }
   }
   const stake = unknown.flatMap(({ stake }) => stake)
   const isOnly = (kind: RiskKind) => stake.every(part => part.startsWith(partOf(kind, '')))
   const wasToday = (part: string) =>
     (known.get(answerTo(part)) ?? (part.endsWith(AFTER_LOOK) ? 0 : FOR_GOOD)) > Date.now()
-  const isLast = unknown.every(({ isMinor }) => isMinor) && !stake.some(wasToday)
+  const isLast = unknown.every(({ isMinor, reminder }) => isMinor || reminder) && !stake.some(wasToday)
   // Otherwise, the player is reminded until then, and may have had enough of that.
   const isOver = isLast && unknown.every(({ reminder }) => reminder === undefined)
   asked.set(instanceId, { stake, countsMs: isOver ? FOR_GOOD : isLast ? TWO_MONTHS_MS : EVENING_MS })

@@ -11,7 +11,7 @@ import { changedAt } from '../../../util/file-times.js'
 import { fieldsOf, parseJson } from '../../../util/json.js'
 import { logger } from '../../../util/logger.js'
 import { type NbtCompound, type NbtTag, parse, TAG } from '../../../util/nbt.js'
-import { ownersOf } from './world-blocks.js'
+import { ownersOf } from './blocks.js'
 
 interface Place {
   /** Whoever enlarges it changes one of these classes of the game. Since 26.1, they have their real names. */

@@ -18,18 +18,8 @@ import {
   wasOpenSince,
   wasSavedHere,
 } from '../../world-data.js'
-import { EVENING_MS } from './agreed-risks.js'
+import { blocksIn, ownersOf, ownersSeenIn } from './blocks.js'
 import type { GameMods } from './game-mods.js'
-import type { GameWorlds, NotedGame } from './launch-notes.js'
-import { needsOf } from './needed-mods.js'
-import {
-  changedForPlayers,
-  ownersForPlayers,
-  ownersOfGoals,
-  ownersWithPlayers,
-  playersIn,
-} from './player-items.js'
-import { blocksIn, ownersOf, ownersSeenIn } from './world-blocks.js'
 import {
   GAME,
   LOOK_TICKS,
@@ -40,7 +30,42 @@ import {
   onlyNamed,
   plain,
   readWorldMods,
-} from './world-mods.js'
+} from './mod-list.js'
+import { needsOf } from './needed-mods.js'
+import {
+  changedForPlayers,
+  ownersForPlayers,
+  ownersOfGoals,
+  ownersWithPlayers,
+  playersIn,
+} from './player-items.js'
+import { EVENING_MS } from './risks/agreed.js'
+
+/** What is needed to tell later which worlds a game has opened, and with which mods. */
+export interface GameWorlds {
+  /** What these worlds will need, for `readWorldMods`. */
+  mods?: unknown
+  /** Those that may have added something all the same. */
+  otherMods?: unknown
+  /** It's a round of a search for a broken mod, so worlds go on needing what they had. */
+  isRound?: boolean
+  /** The id of its player, without hyphens. */
+  player?: string
+  /** When those were saved last that were there at its start, by their marks. */
+  savedBefore?: unknown
+}
+
+/** A game that runs or has run. */
+export interface PlayedGame extends GameWorlds {
+  instanceId: string
+  versionId: string
+  /** Milliseconds since the epoch. */
+  startedAt: number
+  /** Where it has its worlds and logs. The instance may have another folder by now. */
+  folder?: string
+  /** When its version was released. */
+  releaseTime?: string
+}
 
 /** Ten seconds. */
 const OPENED_TICKS = 10 * 20
@@ -61,7 +86,7 @@ export async function noteBroughtWorlds(instanceId: string, inGame: GameMods): P
  * The worlds that this game has opened so far need its mods from now on. If the player goes on in them without others, they
  * want that. Nobody has asked about worlds that have arrived since it started.
  */
-export function noteOpenWorlds(game: GameWorlds & Pick<NotedGame, 'folder' | 'startedAt'>): void {
+export function noteOpenWorlds(game: GameWorlds & Pick<PlayedGame, 'folder' | 'startedAt'>): void {
   const { folder, startedAt, isRound } = game
   const played = readWorldMods(game.mods)
   if (folder === undefined || !played) return
@@ -129,7 +154,7 @@ function withTrial(mod: NeededMod, noted: NotedMods | undefined, playedFor: numb
  * they could.
  */
 export async function noteSeenMods(
-  game: GameWorlds & Pick<NotedGame, 'folder' | 'startedAt' | 'versionId'>,
+  game: GameWorlds & Pick<PlayedGame, 'folder' | 'startedAt' | 'versionId'>,
 ): Promise<void> {
   const { folder, startedAt, versionId } = game
   const own = readWorldMods(game.mods)?.mods ?? []
@@ -165,7 +190,7 @@ export async function noteSeenMods(
 async function triedAndSeen(
   tried: readonly NeededMod[],
   world: string,
-  { folder = '', startedAt }: Pick<NotedGame, 'folder' | 'startedAt'>,
+  { folder = '', startedAt }: Pick<PlayedGame, 'folder' | 'startedAt'>,
 ): Promise<string[]> {
   if (tried.length === 0) return []
   const owners = new Map<string, readonly string[]>()

@@ -16,16 +16,16 @@ import { deflateSync, gzipSync } from 'node:zlib'
 import * as accounts from '#app/main/services/accounts/index.js'
 import { worldsIn } from '#app/main/services/instance-removal.js'
 import * as instances from '#app/main/services/instances.js'
-import { watchArrivals } from '#app/main/services/minecraft/launch/arriving-worlds.js'
-import { contentOf, modsInGame, otherMods } from '#app/main/services/minecraft/launch/game-mods.js'
-import { missingIn } from '#app/main/services/minecraft/launch/needed-mods.js'
+import { refuseMissingMods } from '#app/main/services/minecraft/launch/refusals.js'
+import { watchArrivals } from '#app/main/services/minecraft/worlds/arriving.js'
+import { contentOf, modsInGame, otherMods } from '#app/main/services/minecraft/worlds/game-mods.js'
+import { missingIn } from '#app/main/services/minecraft/worlds/needed-mods.js'
 import {
   noteBroughtWorlds,
   noteOpenWorlds,
   noteSeenMods,
   stillNeedsNewer,
-} from '#app/main/services/minecraft/launch/played-worlds.js'
-import { refuseMissingMods } from '#app/main/services/minecraft/launch/refusals.js'
+} from '#app/main/services/minecraft/worlds/played.js'
 import * as mods from '#app/main/services/mods/index.js'
 import { paths } from '#app/main/services/paths.js'
 import { markOf, savedAt } from '#app/main/services/world-data.js'

@@ -25,14 +25,13 @@ import {
 } from '../../world-data.js'
 import * as fabric from '../install/fabric.js'
 import { contentOf, type GameMods, modsInGame } from './game-mods.js'
-import type { GameWorlds, NotedGame } from './launch-notes.js'
+import { modsOf, type NeededMod, readWorldMods, type WorldMods } from './mod-list.js'
 import { type Lack, missingIn, stateOf, worldsNeeding } from './needed-mods.js'
-import { noteOpenWorlds, wasReplaced } from './played-worlds.js'
-import { playerRisk, returnRisk, someOf, worldNames } from './risks.js'
-import { modsOf, type NeededMod, readWorldMods, type WorldMods } from './world-mods.js'
+import { noteOpenWorlds, type PlayedGame, wasReplaced } from './played.js'
+import { playerRisk, returnRisk } from './risks/player.js'
+import { someOf, worldNames } from './risks/wording.js'
 
-type WatchedGame = { ended: Promise<unknown> } & GameWorlds &
-  Pick<NotedGame, 'instanceId' | 'startedAt' | 'folder' | 'releaseTime'>
+type WatchedGame = { ended: Promise<unknown> } & Omit<PlayedGame, 'versionId'>
 
 /** A world that loses something if it's opened, and when it was saved last before that. */
 interface Losing {
