@@ -19,7 +19,7 @@ import * as instances from '#app/main/services/instances.js'
 import { refuseMissingMods } from '#app/main/services/minecraft/launch/refusals.js'
 import { watchArrivals } from '#app/main/services/minecraft/worlds/arriving.js'
 import { contentOf, modsInGame, otherMods } from '#app/main/services/minecraft/worlds/game-mods.js'
-import { missingIn } from '#app/main/services/minecraft/worlds/needed-mods.js'
+import { missingIn } from '#app/main/services/minecraft/worlds/missing-mods.js'
 import {
   noteBroughtWorlds,
   noteOpenWorlds,

@@ -90,6 +90,11 @@ async function partsOf(loaded: readonly ListedMod[]): Promise<mods.ModPart[]> {
   return parts.flat()
 }
 
+/** All ids under which other mods, and worlds, may know this one. */
+export function idsOf({ modId, provides = [] }: ListedMod): string[] {
+  return modId ? [modId, ...provides] : provides
+}
+
 /** What worlds that are opened in this game will need. */
 export function contentOf({ gameVersion, loaded }: GameMods): WorldMods {
   return {

@@ -52,6 +52,8 @@ export interface NeededMod {
 
 /** In a list, this stands for the version of the game. */
 export const GAME = 'minecraft'
+/** And this for the mods of a world that was open with Forge, whichever they are. */
+export const FORGE = 'Forge'
 /** Half an hour: whoever has played for so long without a mod goes on without it. */
 export const LOOK_TICKS = 30 * 60 * 20
 const HOUR_TICKS = 2 * LOOK_TICKS
@@ -111,6 +113,11 @@ function isOfOther(world: string, note: unknown): boolean {
   return ticks - before > passed + HOUR_TICKS
 }
 
+/** Whether no other launcher has had the world since it was open here, so that this list tells of everything. */
+export function wasOpenHereLast(world: string, noted: NotedMods): boolean {
+  return noted.savedAt > 0 && noted.savedAt === savedAt(world)
+}
+
 export function readWorldMods(note: unknown): WorldMods | undefined {
   const mods = listOf(memberOf(note, 'mods'), readMod)
   return mods && { gameVersion: textOf(memberOf(note, 'gameVersion')) ?? '', mods }
@@ -153,6 +160,15 @@ export function noteMods(world: string, mods: NotedMods): void {
 /** A mod of which a world only tells the name. */
 export function onlyNamed(name: string): NeededMod {
   return { id: name, name, version: '', file: '' }
+}
+
+/** Whether nobody has ever seen this mod here. */
+export function isOnlyNamed({ file }: NeededMod): boolean {
+  return file === ''
+}
+
+export function isSameId(one: string, other: string): boolean {
+  return plain(one) === plain(other)
 }
 
 /** Worlds name mods in another spelling. */

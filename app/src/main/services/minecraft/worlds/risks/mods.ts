@@ -16,8 +16,9 @@ import {
 } from '../../../world-data.js'
 import * as fabric from '../../install/fabric.js'
 import { contentOf, type GameMods } from '../game-mods.js'
+import { type Lack, missingIn } from '../missing-mods.js'
 import { modsOf } from '../mod-list.js'
-import { type Lack, mayHaveMods, missingIn } from '../needed-mods.js'
+import { mayHaveMods } from '../needed-mods.js'
 import { AFTER_LOOK, type Risk } from './agreed.js'
 import { isWanted, someOf, stakeOf, theseOf, worldNames } from './wording.js'
 
@@ -165,7 +166,7 @@ export function loaderRisk(
   reason: string,
   newer: readonly string[],
 ): Risk | false {
-  const present = contentOf(inGame)
+  const present = contentOf(inGame).mods
   const worlds = worldsIn(instances.gamePath(instanceId))
     .filter(world => !newer.includes(world))
     .filter(world => mayHaveMods(world, present))
