@@ -23,9 +23,9 @@ import { missingIn } from '#app/main/services/minecraft/worlds/missing-mods.js'
 import {
   noteBroughtWorlds,
   noteOpenWorlds,
-  noteSeenMods,
   stillNeedsNewer,
 } from '#app/main/services/minecraft/worlds/played.js'
+import { noteSeenMods } from '#app/main/services/minecraft/worlds/seen-mods.js'
 import * as mods from '#app/main/services/mods/index.js'
 import { paths } from '#app/main/services/paths.js'
 import { markOf, savedAt } from '#app/main/services/world-data.js'

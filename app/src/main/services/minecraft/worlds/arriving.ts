@@ -32,7 +32,7 @@ import { noteOpenWorlds, type PlayedGame, wasReplaced } from './played.js'
 import { playerRisk, returnRisk } from './risks/player.js'
 import { someOf, worldNames } from './risks/wording.js'
 
-type WatchedGame = { ended: Promise<unknown> } & Omit<PlayedGame, 'versionId'>
+type WatchedGame = { instanceId: string; ended: Promise<unknown> } & PlayedGame
 
 /** A world that loses something if it's opened, and when it was saved last before that. */
 interface Losing {

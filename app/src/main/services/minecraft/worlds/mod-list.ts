@@ -162,6 +162,11 @@ export function onlyNamed(name: string): NeededMod {
   return { id: name, name, version: '', file: '' }
 }
 
+/** Adds those that aren't in the list yet. */
+export function withMore(mods: readonly NeededMod[], others: readonly NeededMod[]): NeededMod[] {
+  return [...mods, ...others.filter(({ id }) => !mods.some(mod => mod.id === id))]
+}
+
 /** Whether nobody has ever seen this mod here. */
 export function isOnlyNamed({ file }: NeededMod): boolean {
   return file === ''

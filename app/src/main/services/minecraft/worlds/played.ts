@@ -1,14 +1,9 @@
-/** Notes which mods worlds need, because a game has opened them with these, or has left something of them there. */
-import { existsSync } from 'node:fs'
-import { join } from 'node:path'
+/** Notes which mods worlds need, because a game has opened them with these. */
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import { changedAt } from '../../../util/file-times.js'
 import { memberOf, numberOf } from '../../../util/json.js'
 import { worldsIn } from '../../instance-removal.js'
 import * as instances from '../../instances.js'
-import * as mods from '../../mods/index.js'
 import { compareVersions } from '../../mods/version-ranges.js'
-import { paths } from '../../paths.js'
 import {
   isLaterRelease,
   markOf,
@@ -18,7 +13,6 @@ import {
   wasOpenSince,
   wasSavedHere,
 } from '../../world-data.js'
-import { blocksIn, ownersOf, ownersSeenIn } from './blocks.js'
 import type { GameMods } from './game-mods.js'
 import {
   GAME,
@@ -28,17 +22,11 @@ import {
   type NotedMods,
   noteMods,
   onlyNamed,
-  plain,
   readWorldMods,
+  type WorldMods,
+  withMore,
 } from './mod-list.js'
 import { needsOf } from './needed-mods.js'
-import {
-  changedForPlayers,
-  ownersForPlayers,
-  ownersOfGoals,
-  ownersWithPlayers,
-  playersIn,
-} from './player-items.js'
 import { EVENING_MS } from './risks/agreed.js'
 
 /** What is needed to tell later which worlds a game has opened, and with which mods. */
@@ -57,8 +45,6 @@ export interface GameWorlds {
 
 /** A game that runs or has run. */
 export interface PlayedGame extends GameWorlds {
-  instanceId: string
-  versionId: string
   /** Milliseconds since the epoch. */
   startedAt: number
   /** Where it has its worlds and logs. The instance may have another folder by now. */
@@ -82,155 +68,91 @@ export async function noteBroughtWorlds(instanceId: string, inGame: GameMods): P
   }
 }
 
-/**
- * The worlds that this game has opened so far need its mods from now on. If the player goes on in them without others, they
- * want that. Nobody has asked about worlds that have arrived since it started.
- */
-export function noteOpenWorlds(game: GameWorlds & Pick<PlayedGame, 'folder' | 'startedAt'>): void {
-  const { folder, startedAt, isRound } = game
-  const played = readWorldMods(game.mods)
-  if (folder === undefined || !played) return
-  for (const world of worldsIn(folder)) {
-    const before = savedBefore(game, world)
-    const saved = savedAt(world)
-    // The game is just replacing the file that tells.
-    if (saved === 0) continue
-    if (before === undefined ? !wasOpenSince(startedAt, world) : saved === before) continue
+/** The worlds that this game has opened so far need its mods from now on. */
+export function noteOpenWorlds(game: PlayedGame): void {
+  const { folder, player } = game
+  const content = readWorldMods(game.mods)
+  if (folder === undefined || !content) return
+  for (const world of worldsIn(folder).filter(world => hasOpened(game, world))) {
     const noted = modsOf(world)
+    const saved = savedAt(world)
     // A friend's list may have come with the world.
     if (noted?.savedAt === saved) continue
-    const isReplaced = wasReplaced(game, world)
-    const needed = [...(noted?.mods ?? []), ...gameOf(noted)].filter(
-      ({ id, version }) => id !== GAME || isLaterRelease(version, played.gameVersion),
-    )
-    const kept = before === undefined || isRound || isReplaced ? needed : stillThere(world, needed, startedAt)
-    // Some mods are only known by their blocks in worlds, and the launcher may have been closed before it saw these.
-    const isNoted = ({ id }: NeededMod) => noted?.mods.some(mod => mod.id === id)
-    const present = [...played.mods, ...(readWorldMods(game.otherMods)?.mods ?? []).filter(isNoted)]
-    // After a short look with an older release, the world still has what only the newer one knows.
-    const isThere = (mod: NeededMod) =>
-      present.some(
-        ({ id, version }) =>
-          id === mod.id &&
-          (noted?.gameVersion !== played.gameVersion || compareVersions(version, mod.version) >= 0),
-      )
-    const others = kept.filter(mod => !isThere(mod))
-    const there = present.filter(({ id }) => !others.some(mod => mod.id === id))
-    const ticks = ticksOf(world)
-    // The game also saves a world that it only begins to open before a mod crashes it.
-    const moved = ticks === undefined || noted?.ticks === undefined ? OPENED_TICKS : ticks - noted.ticks
-    const playedFor = noted?.ticks === undefined ? (ticks ?? LOOK_TICKS) : moved
-    const players = game.player ? { players: { ...noted?.players, [game.player]: saved } } : {}
-    const content = {
-      ...played,
-      mods: [...there.map(mod => withTrial(mod, noted, playedFor)), ...others],
-      ...(ticks !== undefined && { ticks }),
-    }
-    // A backup goes back in time.
-    const isOpened = moved < 0 || moved >= OPENED_TICKS
-    // In a round, the others are only off for a while.
-    const opened = noted && isRound ? { ...noted, mods: withMore(noted.mods, played.mods) } : content
-    const next = noted && !isOpened ? noted : opened
-    // Until the time is that of the world, each start also looks for mods that only the world itself names.
-    noteMods(world, { ...next, ...players, savedAt: isReplaced ? (noted?.savedAt ?? 0) : saved })
+    noteMods(world, {
+      ...needsAfter(game, content, world, noted),
+      ...(player && { players: { ...noted?.players, [player]: saved } }),
+      // Until the time is that of the world, each start also looks for mods that only the world itself names.
+      savedAt: wasReplaced(game, world) ? (noted?.savedAt ?? 0) : saved,
+    })
   }
+}
+
+function hasOpened(game: PlayedGame, world: string): boolean {
+  const before = savedBefore(game, world)
+  const saved = savedAt(world)
+  // The game is just replacing the file that tells.
+  if (saved === 0) return false
+  return before === undefined ? wasOpenSince(game.startedAt, world) : saved !== before
+}
+
+/**
+ * What a world needs once this game has opened it: the game's mods, and those that it lacked, until the player has gone on
+ * without them.
+ */
+function needsAfter(
+  game: PlayedGame,
+  content: WorldMods,
+  world: string,
+  noted: NotedMods | undefined,
+): Omit<NotedMods, 'savedAt'> {
+  const ticks = ticksOf(world)
+  const before = noted ? noted.ticks : 0
+  const playedFor = ticks === undefined || before === undefined ? undefined : ticks - before
+  // The game also saves a world that it only begins to open before a mod crashes it. A backup goes back in time.
+  if (noted && playedFor !== undefined && playedFor >= 0 && playedFor < OPENED_TICKS) return noted
+  // In a round, the others are only off for a while.
+  if (noted && game.isRound) return { ...noted, mods: withMore(noted.mods, content.mods) }
+
+  // Some mods are only known by their blocks in worlds, and the launcher may have been closed before it saw these.
+  const isNoted = ({ id }: NeededMod) => noted?.mods.some(mod => mod.id === id)
+  const present = [...content.mods, ...(readWorldMods(game.otherMods)?.mods ?? []).filter(isNoted)]
+  // After a short look with an older release, the world still has what only the newer one knows.
+  const isEnough = (release: NeededMod, mod: NeededMod) =>
+    noted?.gameVersion !== content.gameVersion || compareVersions(release.version, mod.version) >= 0
+  const lacked = neededBefore(noted, content.gameVersion).filter(
+    mod => !present.some(release => release.id === mod.id && isEnough(release, mod)),
+  )
+  // Nobody has asked about worlds that have arrived since the game started.
+  const wasAsked = savedBefore(game, world) !== undefined && !wasReplaced(game, world)
+  const others = wasAsked ? stillThere(world, lacked, game.startedAt) : lacked
+  const own = present.filter(({ id }) => !others.some(mod => mod.id === id))
+  return {
+    ...content,
+    mods: [...own.map(mod => withTrial(mod, noted, playedFor)), ...others],
+    ...(ticks !== undefined && { ticks }),
+  }
+}
+
+/** Also the version of the game in which the world was played, if that was newer than this one. */
+function neededBefore(noted: NotedMods | undefined, gameVersion: string): NeededMod[] {
+  if (!noted) return []
+  const played = noted.savedAt > 0 ? [{ ...onlyNamed(GAME), version: noted.gameVersion }] : []
+  return withMore(noted.mods, played).filter(
+    ({ id, version }) => id !== GAME || isLaterRelease(version, gameVersion),
+  )
 }
 
 /**
  * Players add a mod, have a look, and remove it again because the game crashes. That must not sound as if their world needed
  * it.
  */
-function withTrial(mod: NeededMod, noted: NotedMods | undefined, playedFor: number): NeededMod {
+function withTrial(mod: NeededMod, noted: NotedMods | undefined, playedFor = LOOK_TICKS): NeededMod {
   const known = noted?.mods.find(({ id }) => id === mod.id)
   // Nobody knows what a world from another launcher has.
-  const isNew = !noted || (noted.ticks !== undefined && noted.savedAt > 0)
-  const isTrial = known ? known.triedFor !== undefined : isNew
+  const isNeeded = known ? known.triedFor === undefined : noted?.savedAt === 0
+  if (isNeeded) return mod
   const triedFor = (known?.triedFor ?? 0) + Math.max(playedFor, 0)
-  return isTrial && triedFor < LOOK_TICKS ? { ...mod, triedFor } : mod
-}
-
-/**
- * Call it after a game. Its worlds also need the mods that have left something there, even if nothing in their jars tells that
- * they could.
- */
-export async function noteSeenMods(
-  game: GameWorlds & Pick<PlayedGame, 'folder' | 'startedAt' | 'versionId'>,
-): Promise<void> {
-  const { folder, startedAt, versionId } = game
-  const own = readWorldMods(game.mods)?.mods ?? []
-  const others = readWorldMods(game.otherMods)?.mods ?? []
-  if (folder === undefined) return
-  const ids = [GAME, ...own.map(({ id }) => id), ...others.map(({ id }) => id)].map(plain)
-  for (const world of worldsIn(folder)) {
-    if (changedAt(join(world, 'level.dat')) < startedAt) continue
-    const blocks = [...(await blocksIn(world, startedAt))]
-    const players = playersIn(world, startedAt)
-    const owners = [...ownersOf(blocks), ...ownersForPlayers(players), ...ownersOfGoals(world, startedAt)]
-    const isOwner = ({ id }: NeededMod) => owners.some(owner => plain(owner) === plain(id))
-    const traces = {
-      owners: owners.filter(owner => !ids.includes(plain(owner))),
-      blocks: newerBlocks(versionId, blocks),
-      classes: changedForPlayers(players),
-    }
-    const hasLeft = (mod: NeededMod) => isOwner(mod) || mods.mayHaveLeft(jarOf(folder, mod.file), traces)
-    // Others may have done the same as those that aren't named there, so only this world seems to need these.
-    for (const { id } of others.filter(isOwner)) mods.noteSeenInWorlds(id)
-    const noted = modsOf(world)
-    if (!noted) continue
-    const tried = noted.mods.filter(mod => mod.triedFor !== undefined && own.some(({ id }) => id === mod.id))
-    const seen = await triedAndSeen(tried, world, game)
-    const known = noted.mods.map(({ triedFor, ...mod }) =>
-      triedFor === undefined || seen.includes(mod.id) ? mod : { ...mod, triedFor },
-    )
-    noteMods(world, { ...noted, mods: withMore(known, others.filter(hasLeft)) })
-  }
-}
-
-/** Nobody misses mods that were only tried, unless something of them is in the world. These are the ids of those that are. */
-async function triedAndSeen(
-  tried: readonly NeededMod[],
-  world: string,
-  { folder = '', startedAt }: Pick<PlayedGame, 'folder' | 'startedAt'>,
-): Promise<string[]> {
-  if (tried.length === 0) return []
-  const owners = new Map<string, readonly string[]>()
-  for (const { id, file } of tried) {
-    const parts = await mods.readParts(jarOf(folder, file))
-    const inJar = parts.flatMap(({ ids, blockOwners }) => [...ids, ...blockOwners])
-    // Some change the look of the game's own blocks.
-    const names = [id, ...inJar].filter(name => name !== GAME)
-    // Worlds name mods in another spelling.
-    owners.set(id, [...new Set(names.flatMap(name => [name, name.replaceAll('-', '_'), plain(name)]))])
-  }
-  const inWorld = await ownersSeenIn(world, startedAt, [...owners.values()].flat())
-  const seen = new Set([...inWorld, ...ownersWithPlayers(playersIn(world, startedAt))])
-  return [...owners].flatMap(([id, names]) => (names.some(name => seen.has(name)) ? id : []))
-}
-
-/** The player may have switched it off during the game. */
-function jarOf(folder: string, file: string): string {
-  const paths = mods.formsOf(file).map(name => join(folder, 'mods', name))
-  return paths.find(path => existsSync(path)) ?? join(folder, 'mods', file)
-}
-
-/** Some mods bring blocks of newer versions under the game's own name. */
-function newerBlocks(versionId: string, blocks: readonly string[]): string[] {
-  const own = blocks.flatMap(name => (name.startsWith(`${GAME}:`) ? name.slice(GAME.length + 1) : []))
-  try {
-    return mods.newerBlocks(join(paths.versions, versionId, `${versionId}.jar`), own)
-  } catch {
-    return []
-  }
-}
-
-function withMore(mods: readonly NeededMod[], others: readonly NeededMod[]): NeededMod[] {
-  return [...mods, ...others.filter(({ id }) => !mods.some(mod => mod.id === id))]
-}
-
-/** As an entry of the list. */
-function gameOf(noted: NotedMods | undefined): NeededMod[] {
-  if (!noted?.savedAt || noted.mods.some(({ id }) => id === GAME)) return []
-  return [{ ...onlyNamed(GAME), version: noted.gameVersion }]
+  return triedFor < LOOK_TICKS ? { ...mod, triedFor } : mod
 }
 
 /**
