@@ -41,6 +41,13 @@ const BY_TURNS: readonly RiskKind[] = ['items', 'player']
 export const AFTER_LOOK = 'what a look has left'
 const OF_ACCOUNT = ' @'
 const FOR_GOOD = Number.MAX_SAFE_INTEGER
+/** For how long an answer counts: the player won't be asked … */
+const TERMS = {
+  evening: { ms: EVENING_MS, words: 'again as long as you go on playing' },
+  twoMonths: { ms: TWO_MONTHS_MS, words: 'again for two months' },
+  always: { ms: FOR_GOOD, words: 'about this again' },
+}
+type Term = keyof typeof TERMS
 
 /**
  * What the player has agreed to, by instance, and until when that counts. Those that play in the same folder have the same
@@ -48,7 +55,7 @@ const FOR_GOOD = Number.MAX_SAFE_INTEGER
  */
 const agreed = new Map<string, Map<string, number>>()
 /** What the last question about each instance told the player, and for how long an answer counts. */
-const asked = new Map<string, { stake: readonly string[]; countsMs: number }>()
+const asked = new Map<string, { stake: readonly string[]; term: Term }>()
 
 /** Throws if there is a risk that the player doesn't know. */
 export function refuseUnknown(
@@ -56,46 +63,63 @@ export function refuseUnknown(
   risks: readonly Risk[],
   { risksWorlds, risksForGood }: LaunchRequest,
 ): KnownRisks {
+  if (risksWorlds) noteAnswer(instanceId, risksForGood)
   const known = agreedTo(instanceId)
-  const answered = risksWorlds ? asked.get(instanceId) : undefined
-  const countsMs = risksForGood ? FOR_GOOD : (answered?.countsMs ?? EVENING_MS)
-  const until = countsMs === FOR_GOOD ? FOR_GOOD : Date.now() + countsMs
-  for (const part of answered?.stake ?? []) known.set(answerTo(part), until)
+  const untilOf = (part: string) => known.get(answerTo(part)) ?? 0
   const lastGame = instances.requireInstance(lastPlayedWith(instanceId)).lastPlayed
-  const isKnown = (part: string, isMinor = false) => {
-    const until = known.get(answerTo(part)) ?? 0
-    const since = until === FOR_GOOD || isMinor ? Date.now() : Math.max(until - EVENING_MS, lastGame)
-    return until > Date.now() && since > Date.now() - SITTING_MS
-  }
-  const unknown = risks.filter(({ stake, isMinor }) => !stake.every(part => isKnown(part, isMinor)))
-  const isOpen = (part: string) => known.get(answerTo(part)) !== FOR_GOOD
+  const isAfterBreak = lastGame < Date.now() - SITTING_MS
+  const isKnown = ({ stake, isMinor }: Risk) =>
+    stake.every(part => {
+      const until = untilOf(part)
+      const isFresh = until - EVENING_MS > Date.now() - SITTING_MS
+      return until > Date.now() && (isMinor || isFresh || !isAfterBreak)
+    })
+  const unknown = risks.filter(risk => !isKnown(risk))
   // Whoever reads of some worlds takes the others for safe, so a question also names those of earlier ones.
-  const recalled = risks.filter(risk => !unknown.includes(risk) && risk.stake.some(isOpen))
+  const recalled = risks.filter(isKnown).filter(({ stake }) => stake.some(part => untilOf(part) !== FOR_GOOD))
   const reminder = recalled.flatMap(({ reminder }) => reminder || []).join(' ')
-  if (unknown.length === 0) {
-    const isAfterBreak = lastGame < Date.now() - SITTING_MS
-    const isSettled = (part: string) => (known.get(answerTo(part)) ?? 0) > Date.now() + EVENING_MS
-    const isDue = recalled.some(
-      ({ isMinor, reminder, stake }) => reminder && (isAfterBreak || !(isMinor || stake.every(isSettled))),
-    )
-    return { stake: risks.flatMap(({ stake }) => stake), reminder: isDue && !risksWorlds ? reminder : '' }
-  }
-  const stake = unknown.flatMap(({ stake }) => stake)
-  const isOnly = (kind: RiskKind) => stake.every(part => part.startsWith(partOf(kind, '')))
-  const wasToday = (part: string) =>
-    (known.get(answerTo(part)) ?? (part.endsWith(AFTER_LOOK) ? 0 : FOR_GOOD)) > Date.now()
-  const isLast = unknown.every(({ isMinor, reminder }) => isMinor || reminder) && !stake.some(wasToday)
-  // Otherwise, the player is reminded until then, and may have had enough of that.
-  const isOver = isLast && unknown.every(({ reminder }) => reminder === undefined)
-  asked.set(instanceId, { stake, countsMs: isOver ? FOR_GOOD : isLast ? TWO_MONTHS_MS : EVENING_MS })
+  if (unknown.length > 0) throw ask(instanceId, unknown, reminder)
+
+  const isSettled = (part: string) => untilOf(part) > Date.now() + EVENING_MS
+  const isDue = recalled.some(
+    ({ isMinor, reminder, stake }) => reminder && (isAfterBreak || !(isMinor || stake.every(isSettled))),
+  )
+  return { stake: risks.flatMap(({ stake }) => stake), reminder: isDue && !risksWorlds ? reminder : '' }
+}
+
+/** The player has agreed to everything that the last question was about. */
+function noteAnswer(instanceId: string, isForGood = false): void {
+  const { stake, term } = asked.get(instanceId) ?? { stake: [], term: 'evening' }
+  const until = Math.min(Date.now() + TERMS[isForGood ? 'always' : term].ms, FOR_GOOD)
+  for (const part of stake) agreedTo(instanceId).set(answerTo(part), until)
+}
+
+/** Returns the question, and remembers what it was about. */
+function ask(instanceId: string, risks: readonly Risk[], reminder: string): CodedError {
+  const stake = risks.flatMap(({ stake }) => stake)
+  const term = termOf(risks, agreedTo(instanceId))
+  asked.set(instanceId, { stake, term })
   // Each is a paragraph: there can be many, and the player has to read all of them.
-  const reasons = [...unknown.map(({ reason }) => reason), ...(reminder ? [reminder] : [])].join('\n')
-  if (isOnly('folder')) throw new CodedError(FAILURES.away, reasons)
-  const pause = isLast ? 'for two months' : 'as long as you go on playing'
-  const end = isOver ? 'You won’t be asked about this again.' : `You won’t be asked again ${pause}.`
+  const reasons = [...risks.map(({ reason }) => reason), ...(reminder ? [reminder] : [])].join('\n')
+  if (stake.every(part => isOf(['folder'], part))) return new CodedError(FAILURES.away, reasons)
   // Whoever goes back to an earlier release has mostly decided what that costs.
-  const advice = isOnly('older') ? '' : 'If you play all the same, don’t open these worlds. '
-  throw new CodedError(FAILURES.worlds, `${reasons}\n${advice}${end}`)
+  const isDecided = stake.every(part => isOf(['older'], part))
+  const advice = isDecided ? '' : 'If you play all the same, don’t open these worlds. '
+  return new CodedError(FAILURES.worlds, `${reasons}\n${advice}You won’t be asked ${TERMS[term].words}.`)
+}
+
+/** For how long an answer will count: longer if the player has already agreed to everything on an earlier day. */
+function termOf(risks: readonly Risk[], known: ReadonlyMap<string, number>): Term {
+  const wasAgreed = (part: string) => {
+    const until = known.get(answerTo(part))
+    return until === undefined ? part.endsWith(AFTER_LOOK) : until <= Date.now()
+  }
+  const isRepeated = risks.every(
+    ({ isMinor, reminder, stake }) => (isMinor || reminder) && stake.every(wasAgreed),
+  )
+  if (!isRepeated) return 'evening'
+  // Whoever is reminded until then may have had enough of that.
+  return risks.some(({ reminder }) => reminder !== undefined) ? 'twoMonths' : 'always'
 }
 
 /** What one of several players on this computer has agreed to, nobody has told the others. */
@@ -108,6 +132,10 @@ export function partOf(kind: RiskKind, thing: string): string {
   return `${kind}: ${thing}`
 }
 
+function isOf(kinds: readonly RiskKind[], part: string): boolean {
+  return kinds.some(kind => part.startsWith(partOf(kind, '')))
+}
+
 /**
  * Call it when a game starts. Returns what the player has agreed to, and until when, for the next launcher. A risk that
  * is over by then needs a new answer if it returns, unless it came with a version or an account: players go back and forth
@@ -117,11 +145,9 @@ export function keepAnswers(instanceId: string, stakes: readonly string[]): Reco
   const known = agreedTo(instanceId)
   for (const [part, until] of known) {
     if (stakes.some(stake => part.startsWith(stake + OF_ACCOUNT))) continue
-    const isOfChoice = OF_CHOICES.some(kind => part.startsWith(partOf(kind, '')))
     // Players on one computer take turns, also with versions in one folder, and each is asked on two days.
-    const isByTurns = BY_TURNS.some(kind => part.startsWith(partOf(kind, '')))
-    const pauseMs = isByTurns ? TWO_MONTHS_MS : 0
-    if (!isOfChoice || until + pauseMs <= Date.now()) known.delete(part)
+    const pauseMs = isOf(BY_TURNS, part) ? TWO_MONTHS_MS : 0
+    if (!isOf(OF_CHOICES, part) || until + pauseMs <= Date.now()) known.delete(part)
   }
   for (const id of instances.requireInstance(instanceId).sharesWith) agreed.set(id, known)
   asked.delete(instanceId)

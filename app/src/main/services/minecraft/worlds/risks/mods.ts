@@ -16,7 +16,7 @@ import {
 } from '../../../world-data.js'
 import * as fabric from '../../install/fabric.js'
 import { contentOf, type GameMods } from '../game-mods.js'
-import { type Lack, missingIn } from '../missing-mods.js'
+import { type Lack, type MissingMod, missingIn } from '../missing-mods.js'
 import { modsOf } from '../mod-list.js'
 import { mayHaveMods } from '../needed-mods.js'
 import { AFTER_LOOK, type Risk } from './agreed.js'
@@ -59,9 +59,15 @@ const LACKS: Record<
 }
 
 const LOSSES = {
-  brought: 'everything that some mods may have added',
-  older: 'what only newer versions of your mods have added',
   mods: 'everything that some mods have added',
+  older: 'what only newer versions of your mods have added',
+  brought: 'everything that some mods may have added',
+}
+type Loss = keyof typeof LOSSES
+
+interface LostMod extends MissingMod {
+  world: string
+  loss: Loss
 }
 
 /** Worlds lose what mods have added if these aren't in the game. */
@@ -73,50 +79,53 @@ export async function modRisks(
   // There's another question about a round of a search for a broken mod, and the search itself names the mods that are off.
   const isKnown = (lack: Lack) =>
     searchRound ? lack !== 'gone' : lack === 'off' && modBisect.searchAround(instanceId) !== null
-  const worlds = await Promise.all(
-    openableWorlds(instanceId, inGame).map(async world => {
-      const missing = await missingIn(world, inGame)
-      // Nobody knows whether it was ever open with the mods that lay beside it.
-      const isBrought = !modsOf(world)?.savedAt
-      return missing
-        .filter(({ lack }) => !isKnown(lack))
-        .map(mod => ({ ...mod, world, loss: lossOf(mod.lack, isBrought) }))
-    }),
+  const missing = await Promise.all(
+    openableWorlds(instanceId, inGame).map(async world =>
+      (await missingIn(world, inGame)).map(mod => ({ ...mod, world, loss: lossOf(mod.lack, world) })),
+    ),
   )
-  const risks = (['mods', 'older', 'brought'] as const).map(loss => {
-    const lost = worlds.flat().filter(mod => mod.loss === loss)
-    const canGoBack = lost.every(({ world }) => {
-      const played = versionOfWorld(world)
-      return played === undefined || compareVersions(played, inGame.gameVersion) < 0
-    })
-    const reasons = (Object.keys(LACKS) as Lack[]).flatMap(lack => {
-      const names = lost.filter(mod => mod.lack === lack).map(({ name }) => name)
-      return names.length > 0 ? LACKS[lack](someOf([...new Set(names)]), instanceId, inGame, canGoBack) : []
-    })
-    const atStake = [...new Set(lost.map(({ world }) => world))]
-    const whatIsLost = `If you open ${theseOf(instanceId, atStake)} now, ${LOSSES[loss]} there is lost.`
-    const isDecided = lost.every(({ lack, wasMissed }) => LONG_MISSED.includes(lack) || wasMissed)
-    const isSmall = loss !== 'mods' || isDecided || atStake.every(isMinor)
-    // Most worlds from other launchers have nothing of the mods that lay beside them.
-    const isSure = (world: string) => loss !== 'brought' || modsOf(world)?.hasTraces !== false
-    const wanted = atStake.filter(isWanted)
-    // Players visit their old worlds again after months.
-    const isLasting = wanted.length > 0 || atStake.some(world => isSure(world) && !isHardlyPlayed(world))
-    const names = [...new Set(lost.map(({ name }) => name))]
-    // Whoever has removed them themselves isn't surprised, and is asked on the next day.
-    const wasOpen = lost.some(({ wasMissed, lack }) => wasMissed && lack !== 'removed')
-    return {
-      isMinor: isSmall,
-      reason: `${whatIsLost} ${reasons.join(' ')}`,
-      ...(loss !== 'older' && isLasting && { reminder: wanted.some(isSure) ? whatIsLost : '' }),
-      stake: [
-        ...stakeOf(loss === 'older' ? 'older' : 'mods', wasOpen ? [...names, AFTER_LOOK] : names, atStake),
-        // In another version, the mods may be able to run.
-        ...(atStake.every(isMinor) ? [] : stakeOf('game', [inGame.gameVersion], [])),
-      ],
-    }
+  const lost = missing.flat().filter(({ lack }) => !isKnown(lack))
+  return (['mods', 'older', 'brought'] as const)
+    .map(loss => lost.filter(mod => mod.loss === loss))
+    .flatMap(mods => (mods[0] ? lossRisk(mods[0].loss, mods, instanceId, inGame) : []))
+}
+
+function lossRisk(loss: Loss, lost: readonly LostMod[], instanceId: string, inGame: GameMods): Risk {
+  const worlds = [...new Set(lost.map(({ world }) => world))]
+  const names = [...new Set(lost.map(({ name }) => name))]
+  const whatIsLost = `If you open ${theseOf(instanceId, worlds)} now, ${LOSSES[loss]} there is lost.`
+  const isDecided = lost.every(({ lack, wasMissed }) => LONG_MISSED.includes(lack) || wasMissed)
+  const areUnplayed = worlds.every(isUnplayed)
+  // Most worlds from other launchers have nothing of the mods that lay beside them.
+  const isSure = (world: string) => loss !== 'brought' || modsOf(world)?.hasTraces !== false
+  const wanted = worlds.filter(isWanted)
+  // Players visit their old worlds again after months.
+  const isLasting = wanted.length > 0 || worlds.some(world => isSure(world) && !isHardlyPlayed(world))
+  // Whoever has removed them themselves isn't surprised, and is asked on the next day.
+  const wasOpen = lost.some(({ wasMissed, lack }) => wasMissed && lack !== 'removed')
+  return {
+    isMinor: loss !== 'mods' || isDecided || areUnplayed,
+    reason: `${whatIsLost} ${reasonsFor(lost, instanceId, inGame)}`,
+    ...(loss !== 'older' && isLasting && { reminder: wanted.some(isSure) ? whatIsLost : '' }),
+    stake: [
+      ...stakeOf(loss === 'older' ? 'older' : 'mods', wasOpen ? [...names, AFTER_LOOK] : names, worlds),
+      // In another version, the mods may be able to run.
+      ...(areUnplayed ? [] : stakeOf('game', [inGame.gameVersion], [])),
+    ],
+  }
+}
+
+/** Why these mods aren't in the game, and what the player can do. */
+function reasonsFor(lost: readonly LostMod[], instanceId: string, inGame: GameMods): string {
+  const canGoBack = lost.every(({ world }) => {
+    const played = versionOfWorld(world)
+    return played === undefined || compareVersions(played, inGame.gameVersion) < 0
   })
-  return risks.filter(({ stake }) => stake.length > 0)
+  const reasons = (Object.keys(LACKS) as Lack[]).flatMap(lack => {
+    const names = lost.filter(mod => mod.lack === lack).map(({ name }) => name)
+    return names.length > 0 ? LACKS[lack](someOf([...new Set(names)]), instanceId, inGame, canGoBack) : []
+  })
+  return reasons.join(' ')
 }
 
 /** Whoever looks for a broken mod thinks first of the world in which the game has crashed. */
@@ -138,7 +147,7 @@ export async function searchRisk(instanceId: string, inGame: GameMods): Promise<
   return {
     reason: whatIsLost,
     stake: stakeOf('search', [String(search.startedAt)], worlds),
-    isMinor: worlds.every(isMinor),
+    isMinor: worlds.every(isUnplayed),
     ...(worlds.some(isWanted) && { reminder: whatIsLost }),
   }
 }
@@ -189,14 +198,16 @@ function openableWorlds(instanceId: string, { gameVersion }: GameMods): string[]
 }
 
 /** Whether nobody plays this world. Players copy all that they have from other launchers, and get worlds from friends. */
-function isMinor(world: string): boolean {
+function isUnplayed(world: string): boolean {
   const openHere = modsOf(world)?.savedAt ?? 0
   const isAbandoned = openHere === 0 && savedAt(world) < Date.now() - ABANDONED_MS
   const isFromFriend = openHere > 0 && bornAt(world) > openHere
   return isHardlyPlayed(world) || isAbandoned || isFromFriend
 }
 
-function lossOf(lack: Lack, isBrought: boolean): keyof typeof LOSSES {
+function lossOf(lack: Lack, world: string): Loss {
   if (lack === 'older' || lack === 'unfit') return 'older'
+  // Nobody knows whether it was ever open with the mods that lay beside it.
+  const isBrought = !modsOf(world)?.savedAt
   return isBrought && lack !== 'strange' ? 'brought' : 'mods'
 }
