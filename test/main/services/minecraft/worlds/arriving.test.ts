@@ -192,3 +192,21 @@ test('the player is told as soon as they open a world that loses something in th
   stopListening()
   assert.deepEqual(told, [{ type: 'opened', instanceId: id, world: '“Harbour”', missing: 'Boats' }])
 })
+
+test('a world that arrives during a game is judged only once the file that names it is there', async () => {
+  const { id } = emptyInstance()
+  const harbour = join(instances.gamePath(id), 'saves', 'Harbour')
+  const told: ModEvent[] = []
+  const stopListening = mods.on(event => event.type === 'needed' && told.push(event))
+  const ended = until(() => told.length > 0)
+  await watchArrivals({ instanceId: id, startedAt: Date.now(), ended })
+  mkdirSync(harbour, { recursive: true })
+  const boats = { id: 'boats', name: 'Boats', version: '1', file: 'boats.jar' }
+  noteMods(harbour, { gameVersion: '', mods: [boats], savedAt: 1000 })
+  // The launcher looks every two seconds.
+  await sleep(2500)
+  writeFileSync(join(harbour, 'level.dat'), '')
+  await ended
+  stopListening()
+  assert.deepEqual(told, [{ type: 'needed', instanceId: id, world: '“Harbour”', missing: 'Boats' }])
+})

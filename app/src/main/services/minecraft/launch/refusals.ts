@@ -97,7 +97,7 @@ export async function refuseRisks(
     newer.length > 0 ? versionRisk(game, newer) : upgradeRisk(instanceId),
     ...lostMods,
     // A search for a broken mod says that its games are for new worlds.
-    request.searchRound ? await searchRisk(instanceId, inGame) : forgeRisk(instanceId),
+    request.searchRound ? await searchRisk(instanceId, inGame) : forgeRisk(instanceId, inGame),
     playerRisk(worlds),
     returnRisk(worlds),
     await itemRisk(instanceId, inGame),

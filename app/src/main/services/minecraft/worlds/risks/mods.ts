@@ -51,7 +51,7 @@ const LACKS: Record<
   unfit: (names, _, { gameVersion }, canGoBack) =>
     `These can’t run in ${gameVersion}, so the game takes the older versions that you have, too: ${names}. Install newer ones first${canGoBack ? ', or choose the version that you played before' : ''}.`,
   outdated: (names, _, { passedOver }) =>
-    `These are too new for other mods, so the game takes the older versions that you have, too: ${names}. Switch off ${someOf([...new Set([...passedOver.values()].flat())])} first.`,
+    `These are too new for other mods, so the game takes the older versions that you have, too: ${names}. Switch off ${someOf([...passedOver.values()].flat())} first.`,
   banned: names =>
     `The launcher keeps these off, because they aren’t allowed on the servers: ${names}. Remove them if none of your worlds needs them.`,
   ignored: names =>
@@ -123,7 +123,7 @@ function reasonsFor(lost: readonly LostMod[], instanceId: string, inGame: GameMo
   })
   const reasons = (Object.keys(LACKS) as Lack[]).flatMap(lack => {
     const names = lost.filter(mod => mod.lack === lack).map(({ name }) => name)
-    return names.length > 0 ? LACKS[lack](someOf([...new Set(names)]), instanceId, inGame, canGoBack) : []
+    return names.length > 0 ? LACKS[lack](someOf(names), instanceId, inGame, canGoBack) : []
   })
   return reasons.join(' ')
 }
@@ -153,10 +153,9 @@ export async function searchRisk(instanceId: string, inGame: GameMods): Promise<
 }
 
 /** Players bring their worlds from launchers with other loaders. */
-export function forgeRisk(instanceId: string): Risk | false {
-  const instance = instances.requireInstance(instanceId)
-  if (fabric.plan(instance).foreign) return false
-  const worlds = worldsIn(instance.gameDir).filter(isForged)
+export function forgeRisk(instanceId: string, { isForeign }: GameMods): Risk | false {
+  if (isForeign) return false
+  const worlds = worldsIn(instances.gamePath(instanceId)).filter(isForged)
   if (worlds.length === 0) return false
   return {
     reason: `Forge has saved worlds here: ${worldNames(worlds)}. Its mods can’t be in this game, and these worlds lose everything that they have added.`,

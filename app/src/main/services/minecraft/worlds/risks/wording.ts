@@ -38,6 +38,7 @@ export function worldNames(worlds: readonly string[]): string {
 }
 
 export function someOf(names: readonly string[], most = NAMED): string {
-  const more = names.length - most
-  return names.slice(0, most).join(', ') + (more > 0 ? ` and ${more} more` : '')
+  const all = [...new Set(names)]
+  const more = all.length - most
+  return all.slice(0, most).join(', ') + (more > 0 ? ` and ${more} more` : '')
 }
