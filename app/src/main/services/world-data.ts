@@ -48,8 +48,9 @@ const NOTED_SINCE = [
 /** The third number counts fixes. */
 const RELEASE = /^(\d+\.\d+)(\.\d+)*$/
 const NAME_LENGTH = 60
-/** Half an hour. */
-const TRIED_TICKS = 30 * 60 * 20
+/** The game counts twenty in a second. */
+export const HOUR_TICKS = 60 * 60 * 20
+const TRIED_TICKS = HOUR_TICKS / 2
 const DAY_MS = 24 * 60 * 60 * 1000
 /** A slow disk takes a while, and worlds can be on another computer. But friends send small ones within minutes. */
 const WRITTEN_WITHIN_MS = 60 * 1000

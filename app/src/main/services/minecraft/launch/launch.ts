@@ -26,9 +26,10 @@ import * as fabric from '../install/fabric.js'
 import { installVersion, runningInstall } from '../install/installs.js'
 import { buildPlan } from '../install/plan.js'
 import type { LaunchSpec, PreparedLaunch } from '../types.js'
-import { contentOf, modsInGame, otherMods } from '../worlds/game-mods.js'
-import { noteBroughtWorlds } from '../worlds/played.js'
+import { contentOf, type GameMods, modsInGame, otherMods } from '../worlds/game-mods.js'
+import { type GameWorlds, noteBroughtWorlds } from '../worlds/played.js'
 import { keepAnswers } from '../worlds/risks/agreed.js'
+import { activePlayer } from '../worlds/risks/player.js'
 import {
   adoptOrphanedGame,
   endGame,
@@ -241,12 +242,7 @@ async function start(spec: LaunchSpec, request: LaunchRequest, loader: LoaderRes
   const inGame = await modsInGame(instanceId)
   const withoutLoader = loader && !loader.ok ? loader.reason : null
   const { stake, reminder } = await refuseRisks(spec, inGame, request, withoutLoader)
-  const content = contentOf(inGame)
-  const mods = spec.versionId === instance.loader?.profile ? content : { ...content, mods: [] }
-  const savedBefore = Object.fromEntries(
-    worldsIn(spec.gameDirectory).map(world => [markOf(world), savedAt(world)]),
-  )
-  const isRound = modBisect.searchAround(instanceId) !== null
+  const worlds = worldsBefore(spec, inGame)
   emitLaunchEvent({
     type: 'status',
     state: 'starting',
@@ -255,14 +251,14 @@ async function start(spec: LaunchSpec, request: LaunchRequest, loader: LoaderRes
     ...(reminder && { reminder }),
   })
   const game = await startGame(
-    { ...spec, worlds: { mods, otherMods: otherMods(inGame), isRound, savedBefore, ...playerOf() } },
+    { ...spec, worlds },
     () => {
       check()
       starting = undefined
     },
     () => {
       // A round of a search has only some of the mods, and other questions.
-      if (isRound) return
+      if (worlds.isRound) return
       noteBroughtWorlds(instanceId, inGame).catch(error =>
         log.warn(`Not all worlds know their mods: ${messageOf(error)}`),
       )
@@ -290,9 +286,19 @@ async function start(spec: LaunchSpec, request: LaunchRequest, loader: LoaderRes
   return { ...game, demo, demoIgnored, withoutMods, loader: loader ?? fabric.status(instance) }
 }
 
-function playerOf(): { player?: string } {
-  const player = accounts.active()?.uuid.replaceAll('-', '')
-  return player === undefined ? {} : { player }
+function worldsBefore(
+  { instanceId, instance, versionId, gameDirectory }: LaunchSpec,
+  inGame: GameMods,
+): GameWorlds {
+  const content = contentOf(inGame)
+  const worlds = worldsIn(gameDirectory)
+  return {
+    mods: versionId === instance.loader?.profile ? content : { ...content, mods: [] },
+    otherMods: otherMods(inGame),
+    isRound: modBisect.searchAround(instanceId) !== null,
+    player: activePlayer(),
+    savedBefore: Object.fromEntries(worlds.map(world => [markOf(world), savedAt(world)])),
+  }
 }
 
 /** Everything that a start depends on and the player can change while it is being prepared. */

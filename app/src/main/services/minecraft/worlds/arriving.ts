@@ -24,7 +24,14 @@ import {
 } from '../../world-data.js'
 import { contentOf, modsInGame } from './game-mods.js'
 import { type Lack, type MissingMod, missingIn } from './missing-mods.js'
-import { modsOf, type NeededMod, readWorldMods, type WorldMods } from './mod-list.js'
+import {
+  modsOf,
+  type NeededMod,
+  openHereAt,
+  readWorldMods,
+  type WorldMods,
+  wasOpenHereLast,
+} from './mod-list.js'
 import { stateOf, worldsNeeding } from './needed-mods.js'
 import { noteOpenWorlds, type PlayedGame, wasReplaced } from './played.js'
 import { playerRisk, returnRisk } from './risks/player.js'
@@ -61,7 +68,7 @@ export async function watchArrivals(game: WatchedGame): Promise<void> {
   const incomplete = new Map(
     all
       .filter(world => writtenAt(world) > startedAt - LONGEST_COPY_MS)
-      .filter(world => modsOf(world)?.savedAt !== savedAt(world))
+      .filter(world => !wasOpenHereLast(world))
       .map(world => [markOf(world), stateOf(world)]),
   )
   // Those that arrive later aren't in the game.
@@ -163,8 +170,8 @@ async function worldsLosing(
       losing.set(markOf(world), { ...about, missing: null })
       continue
     }
-    const { savedAt: openHereAt = 0, hasTraces = false } = modsOf(world) ?? {}
-    const isSure = ({ lack }: MissingMod) => openHereAt > 0 || hasTraces || lack === 'strange'
+    const hasTraces = openHereAt(world) > 0 || modsOf(world)?.hasTraces
+    const isSure = ({ lack }: MissingMod) => hasTraces || lack === 'strange'
     const missing = (await lacksOf(world))
       .filter(mod => isSure(mod) && !DECIDED.includes(mod.lack))
       // Whoever goes on after a first look has read it then.

@@ -8,9 +8,18 @@ import { isDeepStrictEqual } from 'node:util'
 import { withoutTurns } from '../../../../shared/reading-direction.js'
 import { messageOf } from '../../../util/errors.js'
 import { writeWholeSync } from '../../../util/files.js'
-import { fieldsOf, listOf, mapOf, memberOf, numberOf, parseJson, textOf } from '../../../util/json.js'
+import {
+  fieldsOf,
+  listOf,
+  mapOf,
+  memberOf,
+  numberOf,
+  parseJson,
+  textOf,
+  withoutGaps,
+} from '../../../util/json.js'
 import { logger } from '../../../util/logger.js'
-import { savedAt, seedOf, ticksOf } from '../../world-data.js'
+import { HOUR_TICKS, savedAt, seedOf, ticksOf } from '../../world-data.js'
 
 /** Those that add something to worlds, of one game. */
 export interface WorldMods {
@@ -54,9 +63,8 @@ export interface NeededMod {
 export const GAME = 'minecraft'
 /** And this for the mods of a world that was open with Forge, whichever they are. */
 export const FORGE = 'Forge'
-/** Half an hour: whoever has played for so long without a mod goes on without it. */
-export const LOOK_TICKS = 30 * 60 * 20
-const HOUR_TICKS = 2 * LOOK_TICKS
+/** Whoever has played for so long without a mod goes on without it. */
+export const LOOK_TICKS = HOUR_TICKS / 2
 const TICK_MS = 50
 const FILE = 'needed-mods.json'
 /** The world may be a stranger's. */
@@ -75,25 +83,19 @@ export function modsOf(world: string): NotedMods | undefined {
   try {
     const status = statSync(file)
     if (!status.isFile() || status.size > MAX_BYTES) return undefined
-    const note = parseJson(readFileSync(file))
+    const note = fieldsOf(parseJson(readFileSync(file)))
     const mods = readWorldMods(note)
-    if (isOfOther(world, note)) return undefined
-    const broughtAt = numberOf(memberOf(note, 'broughtAt'))
-    const searched = textOf(memberOf(note, 'searched'))
-    const hasTraces = memberOf(note, 'hasTraces')
-    const ticks = numberOf(memberOf(note, 'ticks'))
-    const players = mapOf(memberOf(note, 'players'), numberOf)
-    return (
-      mods && {
-        ...mods,
-        savedAt: numberOf(memberOf(note, 'savedAt')) ?? 0,
-        ...(broughtAt !== undefined && { broughtAt }),
-        ...(searched !== undefined && { searched }),
-        ...(typeof hasTraces === 'boolean' && { hasTraces }),
-        ...(ticks !== undefined && { ticks }),
-        ...(players && { players }),
-      }
-    )
+    if (!note || !mods) return undefined
+    const noted: NotedMods = withoutGaps({
+      ...mods,
+      savedAt: numberOf(note.savedAt) ?? 0,
+      broughtAt: numberOf(note.broughtAt),
+      searched: textOf(note.searched),
+      hasTraces: typeof note.hasTraces === 'boolean' ? note.hasTraces : undefined,
+      ticks: numberOf(note.ticks),
+      players: mapOf(note.players, numberOf),
+    })
+    return isOfOther(world, noted, textOf(note.seed)) ? undefined : noted
   } catch {
     return undefined
   }
@@ -103,19 +105,24 @@ export function modsOf(world: string): NotedMods | undefined {
  * Players copy an old “New World” over the one with which they have tried the launcher, and its list stays there. Not
  * every `level.dat` tells the seed, but no world gains an hour of play in less time.
  */
-function isOfOther(world: string, note: unknown): boolean {
-  const [seed, noted] = [seedOf(world), textOf(memberOf(note, 'seed'))]
-  if (seed !== undefined && noted !== undefined) return noted !== String(seed)
-  const [ticks, before] = [ticksOf(world), numberOf(memberOf(note, 'ticks'))]
-  const openHere = numberOf(memberOf(note, 'savedAt')) ?? 0
-  if (ticks === undefined || before === undefined || openHere === 0) return false
-  const passed = Math.max(savedAt(world) - openHere, 0) / TICK_MS
-  return ticks - before > passed + HOUR_TICKS
+function isOfOther(world: string, noted: NotedMods, notedSeed: string | undefined): boolean {
+  const seed = seedOf(world)
+  if (seed !== undefined && notedSeed !== undefined) return notedSeed !== String(seed)
+  const ticks = ticksOf(world)
+  if (ticks === undefined || noted.ticks === undefined || noted.savedAt === 0) return false
+  const passed = Math.max(savedAt(world) - noted.savedAt, 0) / TICK_MS
+  return ticks - noted.ticks > passed + HOUR_TICKS
 }
 
-/** Whether no other launcher has had the world since it was open here, so that this list tells of everything. */
-export function wasOpenHereLast(world: string, noted: NotedMods): boolean {
-  return noted.savedAt > 0 && noted.savedAt === savedAt(world)
+/** When a game has saved the world last here; 0 if it was never open here. */
+export function openHereAt(world: string): number {
+  return modsOf(world)?.savedAt ?? 0
+}
+
+/** Whether no other launcher has had the world since it was open here, so that its list tells of everything. */
+export function wasOpenHereLast(world: string): boolean {
+  const openedAt = openHereAt(world)
+  return openedAt > 0 && openedAt === savedAt(world)
 }
 
 export function readWorldMods(note: unknown): WorldMods | undefined {
@@ -124,21 +131,17 @@ export function readWorldMods(note: unknown): WorldMods | undefined {
 }
 
 function readMod(value: unknown): NeededMod | undefined {
-  const { id, name, version, file } = fieldsOf(value) ?? {}
-  const isWhole = [id, name, version, file].every(text => typeof text === 'string')
-  const missedSince = numberOf(memberOf(value, 'missedSince'))
-  const missedAt = numberOf(memberOf(value, 'missedAt'))
-  const triedFor = numberOf(memberOf(value, 'triedFor'))
-  if (!isWhole) return undefined
-  return {
+  const { id, name, version, file, missedSince, missedAt, triedFor } = fieldsOf(value) ?? {}
+  if (![id, name, version, file].every(text => typeof text === 'string')) return undefined
+  return withoutGaps({
     id: String(id),
     name: shortened(String(name)),
     version: shortened(String(version)),
     file: String(file),
-    ...(missedSince !== undefined && { missedSince }),
-    ...(missedAt !== undefined && { missedAt }),
-    ...(triedFor !== undefined && { triedFor }),
-  }
+    missedSince: numberOf(missedSince),
+    missedAt: numberOf(missedAt),
+    triedFor: numberOf(triedFor),
+  })
 }
 
 function shortened(text: string): string {
@@ -147,9 +150,8 @@ function shortened(text: string): string {
 
 export function noteMods(world: string, mods: NotedMods): void {
   if (isDeepStrictEqual(modsOf(world), mods)) return
-  const seed = seedOf(world)
   try {
-    const list = { ...mods, ...(seed !== undefined && { seed: String(seed) }) }
+    const list = { ...mods, seed: seedOf(world)?.toString() }
     writeWholeSync(join(world, FILE), JSON.stringify(list, null, 2))
   } catch (error) {
     // Players write-protect single worlds.

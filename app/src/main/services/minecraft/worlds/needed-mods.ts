@@ -15,6 +15,7 @@ import {
   type NeededMod,
   type NotedMods,
   onlyNamed,
+  openHereAt,
   plain,
   wasOpenHereLast,
 } from './mod-list.js'
@@ -59,21 +60,25 @@ export function worldsNeeding(instanceId: string, late: readonly NeededMod[]): s
 export async function needsOf(world: string, game: GameMods): Promise<NotedMods> {
   const noted = modsOf(world)
   // Otherwise, another launcher may have had the world since, and leaves the list as it is.
-  if (noted && wasOpenHereLast(world, noted)) return noted
+  if (noted && wasOpenHereLast(world)) return noted
   const searched = stateOf(world)
   const brought = broughtWith(game)
   const isNew = isNewHere(world)
-  const late = isNew ? brought.mods : []
   const owners = isListed(world) || isPlain(world) ? undefined : await ownersIn(world)
-  const all = [...(noted?.mods ?? []), ...late, ...(await strangeMods(world, game, owners))]
-  const mods = [...all.filter(mod => !isOnlyNamed(mod)), ...all.filter(isOnlyNamed)]
-  const ids = mods.map(({ id }) => plain(id))
+  const strange = await strangeMods(world, game, owners)
   return {
     ...(noted && !isNew ? noted : { ...brought, ...noted }),
     searched,
     ...(owners && { hasTraces: owners.length > 0 }),
-    mods: mods.filter(({ id }, index) => ids.indexOf(plain(id)) === index),
+    mods: withoutRepeats([...(noted?.mods ?? []), ...(isNew ? brought.mods : []), ...strange]),
   }
+}
+
+/** Of a mod that was here itself, more is known than its name. */
+function withoutRepeats(mods: readonly NeededMod[]): NeededMod[] {
+  const all = [...mods.filter(mod => !isOnlyNamed(mod)), ...mods.filter(isOnlyNamed)]
+  const ids = all.map(({ id }) => plain(id))
+  return all.filter((_, index) => ids.indexOf(ids[index] ?? '') === index)
 }
 
 /** Whether a world has come lately from another launcher, and not without mods. */
@@ -81,7 +86,7 @@ export function isNewHere(world: string): boolean {
   if (isPlain(world)) return false
   const noted = modsOf(world)
   if (!noted) return true
-  if (wasOpenHereLast(world, noted)) return false
+  if (wasOpenHereLast(world)) return false
   // Another launcher has played there, or the player has copied an old world over one of the same name.
   const since = noted.savedAt > 0 ? writtenAt(world) : (noted.broughtAt ?? 0)
   return since > Date.now() - (noted.mods.every(isOnlyNamed) ? UNTIL_FIRST_MS : BROUGHT_MS)
@@ -111,9 +116,7 @@ async function strangeMods(
 
 /** Whether the list of a world tells of everything that is there now. */
 function isListed(world: string): boolean {
-  const noted = modsOf(world)
-  if (!noted) return false
-  return noted.searched === stateOf(world) || wasOpenHereLast(world, noted)
+  return wasOpenHereLast(world) || modsOf(world)?.searched === stateOf(world)
 }
 
 /** A copy arrives file by file, mostly the one that names the world first. */
@@ -138,9 +141,9 @@ function ownersIn(world: string): Promise<string[]> {
 async function lookInto(world: string): Promise<string[]> {
   const others = worldsIn(dirname(dirname(world))).filter(other => !isListed(other) && !isPlain(other))
   const share = LONGEST_LOOK_MS / Math.max(others.length, 1)
-  const openHereAt = modsOf(world)?.savedAt ?? 0
+  const openedAt = openHereAt(world)
   // Of what was there before, the list tells.
-  const since = openHereAt > 0 ? openHereAt + SAVING_MS : 0
+  const since = openedAt > 0 ? openedAt + SAVING_MS : 0
   const blocks = await (since > 0 ? blocksIn(world, since, share) : latestBlocks(world, share))
   const owners = new Set([...ownersOf(blocks), ...ownersOfItems(playersIn(world, since))])
   return [...owners].filter(owner => owner !== GAME)

@@ -17,7 +17,7 @@ import {
 import * as fabric from '../../install/fabric.js'
 import { contentOf, type GameMods } from '../game-mods.js'
 import { type Lack, type MissingMod, missingIn } from '../missing-mods.js'
-import { modsOf } from '../mod-list.js'
+import { modsOf, openHereAt } from '../mod-list.js'
 import { mayHaveMods } from '../needed-mods.js'
 import { AFTER_LOOK, type Risk } from './agreed.js'
 import { isWanted, someOf, stakeOf, theseOf, worldNames } from './wording.js'
@@ -85,9 +85,10 @@ export async function modRisks(
     ),
   )
   const lost = missing.flat().filter(({ lack }) => !isKnown(lack))
-  return (['mods', 'older', 'brought'] as const)
-    .map(loss => lost.filter(mod => mod.loss === loss))
-    .flatMap(mods => (mods[0] ? lossRisk(mods[0].loss, mods, instanceId, inGame) : []))
+  return (['mods', 'older', 'brought'] as const).flatMap(loss => {
+    const same = lost.filter(mod => mod.loss === loss)
+    return same.length > 0 ? lossRisk(loss, same, instanceId, inGame) : []
+  })
 }
 
 function lossRisk(loss: Loss, lost: readonly LostMod[], instanceId: string, inGame: GameMods): Risk {
@@ -198,15 +199,14 @@ function openableWorlds(instanceId: string, { gameVersion }: GameMods): string[]
 
 /** Whether nobody plays this world. Players copy all that they have from other launchers, and get worlds from friends. */
 function isUnplayed(world: string): boolean {
-  const openHere = modsOf(world)?.savedAt ?? 0
-  const isAbandoned = openHere === 0 && savedAt(world) < Date.now() - ABANDONED_MS
-  const isFromFriend = openHere > 0 && bornAt(world) > openHere
+  const openedAt = openHereAt(world)
+  const isAbandoned = openedAt === 0 && savedAt(world) < Date.now() - ABANDONED_MS
+  const isFromFriend = openedAt > 0 && bornAt(world) > openedAt
   return isHardlyPlayed(world) || isAbandoned || isFromFriend
 }
 
 function lossOf(lack: Lack, world: string): Loss {
   if (lack === 'older' || lack === 'unfit') return 'older'
   // Nobody knows whether it was ever open with the mods that lay beside it.
-  const isBrought = !modsOf(world)?.savedAt
-  return isBrought && lack !== 'strange' ? 'brought' : 'mods'
+  return openHereAt(world) === 0 && lack !== 'strange' ? 'brought' : 'mods'
 }

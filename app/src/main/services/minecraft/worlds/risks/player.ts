@@ -1,7 +1,7 @@
 /** What players lose of their own because somebody else has had the world since. */
 import * as accounts from '../../../accounts/index.js'
 import { lastPlayerOf, markOf, savedAt } from '../../../world-data.js'
-import { modsOf } from '../mod-list.js'
+import { modsOf, openHereAt } from '../mod-list.js'
 import { hasOtherThings, hasThings } from '../player-items.js'
 import type { Risk } from './agreed.js'
 import { stakeOf, worldNames, worthOf } from './wording.js'
@@ -33,7 +33,7 @@ export function returnRisk(all: readonly string[]): Risk | false {
       player &&
       lastPlayerOf(world) === player &&
       // Players also bring back an older `level.dat` if the last one is damaged.
-      (modsOf(world)?.savedAt ?? 0) < savedAt(world) &&
+      openHereAt(world) < savedAt(world) &&
       hasOtherThings(world, player),
   )
   if (worlds.length === 0) return false
@@ -50,6 +50,7 @@ export function returnRisk(all: readonly string[]): Risk | false {
   }
 }
 
-function activePlayer(): string | undefined {
+/** By their id without hyphens, as worlds note it. */
+export function activePlayer(): string | undefined {
   return accounts.active()?.uuid.replaceAll('-', '')
 }
