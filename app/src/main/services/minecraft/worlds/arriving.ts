@@ -42,9 +42,10 @@ interface WatchedGame extends PlayedGame {
   ended: Promise<unknown>
 }
 
-/** When a world that loses something was saved last before that, and which mods it misses; null for a newer version. */
+/** A world that loses something if it's opened, and when it was saved last before that. */
 interface Losing {
   savedAt: number
+  /** The names of mods, or null if the version of the game does the harm. */
   missing: string | null
 }
 
@@ -75,9 +76,15 @@ export async function watchArrivals(game: WatchedGame): Promise<void> {
   const inGame = await modsInGame(instanceId)
   // An earlier launcher may have started it, and the folder may have others since.
   const own = readWorldMods(game.mods)
-  const lacksOf = async (world: string) =>
-    (await missingIn(world, inGame)).filter(({ name }) => !own?.mods.some(mod => mod.name === name))
-  const losing = isRound ? new Map<string, Losing>() : await worldsLosing(folder, released, lacksOf)
+  const missingNow = async (world: string) => {
+    const missing = await missingIn(world, inGame)
+    // Whoever looks for a broken mod is told to use copies of their worlds.
+    const isForRound = isRound && worldsIn(folder).some(other => other !== world && isCopyOf(other, world))
+    return missing.filter(
+      ({ name, lack }) => !own?.mods.some(mod => mod.name === name) && !(isForRound && lack === 'off'),
+    )
+  }
+  const losing = isRound ? new Map<string, Losing>() : await worldsLosing(folder, released, missingNow)
 
   /** What has arrived without its mods, or before them. Each message takes the place of the one before. */
   const lacking = new Map<string, readonly string[]>()
@@ -127,13 +134,6 @@ export async function watchArrivals(game: WatchedGame): Promise<void> {
     return things ? { type: 'things', ...about, reason: things.reason } : undefined
   }
 
-  async function missingNow(world: string): Promise<MissingMod[]> {
-    const missing = await lacksOf(world)
-    // Whoever looks for a broken mod is told to use copies of their worlds.
-    const isForRound = isRound && worldsIn(folder).some(other => other !== world && isCopyOf(other, world))
-    return isForRound ? missing.filter(({ lack }) => lack !== 'off') : missing
-  }
-
   /** They were asked about before the game, but may have played on a server since. */
   function lookForOpened(world: string): void {
     const found = losing.get(markOf(world))
@@ -161,7 +161,7 @@ export async function watchArrivals(game: WatchedGame): Promise<void> {
 async function worldsLosing(
   folder: string,
   released: number,
-  lacksOf: (world: string) => Promise<MissingMod[]>,
+  missingNow: (world: string) => Promise<MissingMod[]>,
 ): Promise<Map<string, Losing>> {
   const losing = new Map<string, Losing>()
   for (const world of worldsIn(folder).filter(world => !isHardlyPlayed(world))) {
@@ -172,7 +172,7 @@ async function worldsLosing(
     }
     const hasTraces = openHereAt(world) > 0 || modsOf(world)?.hasTraces
     const isSure = ({ lack }: MissingMod) => hasTraces || lack === 'strange'
-    const missing = (await lacksOf(world))
+    const missing = (await missingNow(world))
       .filter(mod => isSure(mod) && !DECIDED.includes(mod.lack))
       // Whoever goes on after a first look has read it then.
       .filter(({ wasMissed }) => !wasMissed)

@@ -34,9 +34,17 @@ export interface KnownRisks {
 const SITTING_MS = 60 * 60 * 1000
 export const EVENING_MS = 8 * 60 * 60 * 1000
 const TWO_MONTHS_MS = 60 * 24 * 60 * 60 * 1000
-/** These come and go with the version or the account that the player has chosen. */
-const OF_CHOICES: readonly RiskKind[] = ['version', 'game', 'loader', 'items', 'player']
-const BY_TURNS: readonly RiskKind[] = ['items', 'player']
+/**
+ * These come and go with the version or the account that the player has chosen, so their answers stay without them, some even
+ * after their end: players on one computer take turns, and each is asked on two days.
+ */
+const KEPT_AFTER_END_MS: Partial<Record<string, number>> = {
+  version: 0,
+  game: 0,
+  loader: 0,
+  items: TWO_MONTHS_MS,
+  player: TWO_MONTHS_MS,
+}
 /** Part of a stake once the player has opened a world all the same: earlier answers were about something else. */
 export const AFTER_LOOK = 'what a look has left'
 const OF_ACCOUNT = ' @'
@@ -101,9 +109,9 @@ function ask(instanceId: string, risks: readonly Risk[], reminder: string): Code
   asked.set(instanceId, { stake, term })
   // Each is a paragraph: there can be many, and the player has to read all of them.
   const reasons = [...risks.map(({ reason }) => reason), ...(reminder ? [reminder] : [])].join('\n')
-  if (stake.every(part => isOf(['folder'], part))) return new CodedError(FAILURES.away, reasons)
+  if (stake.every(part => kindOf(part) === 'folder')) return new CodedError(FAILURES.away, reasons)
   // Whoever goes back to an earlier release has mostly decided what that costs.
-  const isDecided = stake.every(part => isOf(['older'], part))
+  const isDecided = stake.every(part => kindOf(part) === 'older')
   const advice = isDecided ? '' : 'If you play all the same, don’t open these worlds. '
   return new CodedError(FAILURES.worlds, `${reasons}\n${advice}You won’t be asked ${TERMS[term].words}.`)
 }
@@ -132,8 +140,8 @@ export function partOf(kind: RiskKind, thing: string): string {
   return `${kind}: ${thing}`
 }
 
-function isOf(kinds: readonly RiskKind[], part: string): boolean {
-  return kinds.some(kind => part.startsWith(partOf(kind, '')))
+function kindOf(part: string): string {
+  return part.slice(0, part.indexOf(':'))
 }
 
 /**
@@ -145,9 +153,8 @@ export function keepAnswers(instanceId: string, stakes: readonly string[]): Reco
   const known = agreedTo(instanceId)
   for (const [part, until] of known) {
     if (stakes.some(stake => part.startsWith(stake + OF_ACCOUNT))) continue
-    // Players on one computer take turns, also with versions in one folder, and each is asked on two days.
-    const pauseMs = isOf(BY_TURNS, part) ? TWO_MONTHS_MS : 0
-    if (!isOf(OF_CHOICES, part) || until + pauseMs <= Date.now()) known.delete(part)
+    const keptMs = KEPT_AFTER_END_MS[kindOf(part)]
+    if (keptMs === undefined || until + keptMs <= Date.now()) known.delete(part)
   }
   for (const id of instances.requireInstance(instanceId).sharesWith) agreed.set(id, known)
   asked.delete(instanceId)
