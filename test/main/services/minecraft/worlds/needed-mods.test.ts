@@ -683,3 +683,12 @@ test('a world needs a mod that it has had for minutes only if something of that 
   rmSync(join(dir, 'dragons-1.jar'))
   assert.deepEqual(await missing(id), ['dragons: gone'])
 })
+
+test('a world that no longer tells how long it was played needs what it has had since', async () => {
+  const { id, dir } = emptyInstance()
+  await playHomeUntil(id, 600)
+  add(dir, 'dragons')
+  await play(id, ['Home'])
+  rmSync(join(dir, 'dragons-1.jar'))
+  assert.deepEqual(await missing(id), ['dragons: gone'])
+})
