@@ -54,6 +54,8 @@ const TRIED_TICKS = HOUR_TICKS / 2
 const DAY_MS = 24 * 60 * 60 * 1000
 /** A slow disk takes a while, and worlds can be on another computer. But friends send small ones within minutes. */
 const WRITTEN_WITHIN_MS = 60 * 1000
+/** For how long a world may still be arriving. */
+export const LONGEST_COPY_MS = 60 * 60 * 1000
 /** A file that changes twice within this time can keep its time. */
 const SETTLED_MS = 5000
 const NOTHING: WorldData = {

@@ -20,7 +20,7 @@ export { noteSeenInWorlds } from './mod-index.js'
 export { disabledForm, formsOf, freeName, setAsideForm } from './names.js'
 export { fitToGame, replaceOthers } from './other-versions.js'
 export { passedOver, releasesFor, releasesForOthers } from './passed-over.js'
-export { remove, removedFiles, trashFolder } from './removal.js'
+export { remove, removedFiles, trashFolder, unusedFile } from './removal.js'
 export { findSame } from './same-mod.js'
 export { stagingFolder } from './staging.js'
 export {
@@ -36,6 +36,7 @@ export {
 } from './switching.js'
 export { mayHaveLeft, newerBlocks } from './traces.js'
 export { unwatch, unwatchAll, watch } from './watching.js'
+export { ownersInWorlds } from './world-content.js'
 
 const log = logger.scope('mods')
 

@@ -50,7 +50,7 @@ export async function someInside(
 }
 
 /** A jar, followed by those inside it. Slower than reading anything else about a mod, because each is unpacked. */
-async function* archivesIn(jarPath: string): AsyncGenerator<ZipArchive> {
+export async function* archivesIn(jarPath: string): AsyncGenerator<ZipArchive> {
   let jarsLeft = MAX_JARS
   async function* unpack(archive: ZipArchive, depth: number): AsyncGenerator<ZipArchive> {
     yield archive

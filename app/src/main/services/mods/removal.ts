@@ -1,10 +1,12 @@
+import { existsSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import type { ModRemoveResult } from '../../../shared/records/mods.js'
 import { flushFolder, listFolder, makeFolder, moveFile } from '../../util/files.js'
 import { logger } from '../../util/logger.js'
+import * as instances from '../instances.js'
 import { paths } from '../paths.js'
 import { isManaged } from '../server-mod-names.js'
-import { fileNameOf } from './names.js'
+import { disabledForm, enabledForm, fileNameOf, formsOf } from './names.js'
 import { fileError, managedError, resolveModFile } from './switching.js'
 
 const log = logger.scope('mods')
@@ -16,6 +18,18 @@ export function removedFiles(instanceId: string): { name: string; removedAt: num
   return listFolder(trash).flatMap(time =>
     listFolder(join(trash, time)).map(name => ({ name, removedAt: Number(time) })),
   )
+}
+
+/** The file of a mod that is off or was removed. Undefined if it's on, or nobody knows where it is. */
+export function unusedFile(instanceId: string, name: string): string | undefined {
+  const inFolder = [enabledForm(name), disabledForm(name)].map(form =>
+    join(instances.modsPath(instanceId), form),
+  )
+  const present = inFolder.find(path => existsSync(path))
+  if (present !== undefined) return present === inFolder[0] ? undefined : present
+  const removed = removedFiles(instanceId).filter(file => formsOf(name).includes(file.name))
+  const [last] = removed.sort((one, other) => other.removedAt - one.removedAt)
+  return last && join(trashFolder(instanceId), String(last.removedAt), last.name)
 }
 
 export function trashFolder(instanceId: string): string {

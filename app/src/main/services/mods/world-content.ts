@@ -1,6 +1,7 @@
-/** Tells whether a mod adds something to worlds, which they lose without it. */
+/** Tells whether a mod adds something to worlds, which they lose without it, and how that is called there. */
 import { memberOf } from '../../util/json.js'
 import type { ZipArchive } from '../../util/zip.js'
+import { archivesIn, readParts } from './inner-mods.js'
 import { parseLenientJson } from './lenient-parsers.js'
 
 /**
@@ -15,6 +16,10 @@ const CONTENT = [
   // Both give players more places for items, which are empty after a game without them.
   /^data\/(trinkets\/slots|accessories\/slot)\/./,
 ]
+/** Blocks of newer versions under the game's own name, higher worlds, and more places for items hold things of the game itself. */
+const NAMELESS =
+  /^assets\/minecraft\/blockstates\/|(?:^|\/)data\/[^/]+\/dimension_type\/|^data\/(?:trinkets\/slots|accessories\/slot)\//
+const OWNER = /(?:^|\/)(?:assets|data)\/([^/]+)\//
 const ITEM = /^assets\/(?!minecraft\/)[^/]+\/(items|models\/item)\/./
 /** Mods that players needn't have to join a server keep their names with their data. */
 const NAMES = /^(?:assets|data)\/([^/]+)\/lang\/en_us\.json$/
@@ -36,6 +41,27 @@ export function addsContent(archive: ZipArchive): boolean {
   // Servers do without such a mod, so its pictures and names are mostly for menus and hats.
   if (memberOf(parseLenientJson(description), 'environment') === 'client') return false
   return files.some(name => ITEM.test(name) || namesContent(archive, name))
+}
+
+/**
+ * What is in front of the colon in the names of everything that this mod adds to worlds. Undefined if some of it isn't named
+ * after the mod, or if nobody can tell.
+ */
+export async function ownersInWorlds(jarPath: string): Promise<string[] | undefined> {
+  const owners = (await readParts(jarPath)).flatMap(({ ids, blockOwners }) => [...ids, ...blockOwners])
+  let isContent = false
+  try {
+    for await (const archive of archivesIn(jarPath)) {
+      const files = archive.fileNames()
+      if (files.some(name => NAMELESS.test(name))) return undefined
+      isContent ||= addsContent(archive)
+      const content = files.filter(name => CONTENT.some(pattern => pattern.test(name)))
+      owners.push(...content.flatMap(name => OWNER.exec(name)?.[1] ?? []))
+    }
+  } catch {
+    return undefined
+  }
+  return isContent ? [...new Set(owners)].filter(owner => owner !== 'minecraft') : undefined
 }
 
 /** Only names of the mod's own things count, because many mods translate those of others. */

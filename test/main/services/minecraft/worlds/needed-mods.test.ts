@@ -25,7 +25,7 @@ import {
   noteOpenWorlds,
   stillNeedsNewer,
 } from '#app/main/services/minecraft/worlds/played.js'
-import { noteSeenMods } from '#app/main/services/minecraft/worlds/seen-mods.js'
+import { forgetUnusedMods, noteSeenMods } from '#app/main/services/minecraft/worlds/seen-mods.js'
 import * as mods from '#app/main/services/mods/index.js'
 import { paths } from '#app/main/services/paths.js'
 import { markOf, savedAt } from '#app/main/services/world-data.js'
@@ -691,4 +691,40 @@ test('a world that no longer tells how long it was played needs what it has had 
   await play(id, ['Home'])
   rmSync(join(dir, 'dragons-1.jar'))
   assert.deepEqual(await missing(id), ['dragons: gone'])
+})
+
+test('nobody is warned of a mod that is off or removed if nothing of it is in the world', async () => {
+  const { id, dir } = emptyInstance()
+  for (const name of ['boats', 'carts', 'dragons']) add(dir, name)
+  const higher = { 'data/minecraft/dimension_type/overworld.json': '{}' }
+  writeFileSync(
+    join(dir, 'sky-1.jar'),
+    fabricMod('sky', {}, { ...higher, 'assets/sky/blockstates/a.json': '' }),
+  )
+  await playHomeUntil(id, 600)
+  cpSync(pathOf(id, 'Home'), pathOf(id, 'Damaged'), { recursive: true })
+  for (const [world, chunk] of [
+    ['Home', region('dragons:egg')],
+    ['Damaged', region('dragons:egg').fill(0, 2 * 4096 + 5)],
+  ] as const) {
+    mkdirSync(join(pathOf(id, world), 'region'))
+    writeFileSync(join(pathOf(id, world), 'region', 'r.0.0.mca'), chunk)
+  }
+  for (const name of ['boats', 'sky']) await mods.remove(id, `${name}-1.jar`)
+  for (const name of ['carts', 'dragons']) await mods.setEnabled(id, `${name}-1.jar`, false)
+  await forgetUnusedMods(id, () => true)
+  const inGame = await modsInGame(id)
+  const missed = async (world: string) =>
+    (await missingIn(pathOf(id, world), inGame)).map(({ name }) => name).sort()
+  assert.deepEqual(await missed('Home'), ['dragons', 'sky'], 'what it adds high up has no name')
+  assert.deepEqual(await missed('Damaged'), ['boats', 'carts', 'dragons', 'sky'])
+
+  for (const name of ['boats', 'carts']) add(dir, name)
+  await playHomeUntil(id, 660)
+  for (const name of ['boats', 'carts']) rmSync(join(dir, `${name}-1.jar`))
+  assert.deepEqual(
+    await missed('Home'),
+    ['boats', 'carts', 'dragons', 'sky'],
+    'they may have been used since',
+  )
 })

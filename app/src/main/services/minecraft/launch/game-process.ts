@@ -29,7 +29,7 @@ import * as stats from '../../stats/index.js'
 import type { LaunchSpec } from '../types.js'
 import { watchArrivals } from '../worlds/arriving.js'
 import { noteOpenWorlds } from '../worlds/played.js'
-import { noteSeenMods } from '../worlds/seen-mods.js'
+import { forgetUnusedMods, noteSeenMods } from '../worlds/seen-mods.js'
 import { sendCrashReport } from './crash-report.js'
 import { watchDisk } from './disk-watch.js'
 import { askToEnd, forceEnd } from './forced-end.js'
@@ -291,6 +291,10 @@ function lookBack(game: NotedGame): void {
   lookedBack = noteSeenMods(game).catch(error =>
     log.warn(`Nobody knows whose blocks are in the worlds: ${messageOf(error)}`),
   )
+  // That can take long, and the next game needn't wait.
+  lookedBack
+    .then(() => forgetUnusedMods(game.instanceId, () => !running))
+    .catch(error => log.warn(`Nobody knows which mods the worlds can do without: ${messageOf(error)}`))
 }
 
 function endLater(): void {

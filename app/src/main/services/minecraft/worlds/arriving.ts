@@ -16,6 +16,7 @@ import {
   isForged,
   isHardlyPlayed,
   isNewerThan,
+  LONGEST_COPY_MS,
   markOf,
   nameOfWorld,
   savedAt,
@@ -52,7 +53,6 @@ interface Losing {
 const LOOK_MS = 2000
 /** Most worlds are copied in this time. */
 const COPIED_MS = 60 * 1000
-const LONGEST_COPY_MS = 60 * COPIED_MS
 /** What the player has chosen themselves, and what concerns only some blocks. */
 const DECIDED: readonly Lack[] = ['removed', 'older', 'unfit']
 

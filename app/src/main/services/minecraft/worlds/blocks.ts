@@ -73,7 +73,8 @@ async function readChunks(world: string, search: Search, look: (chunk: Buffer) =
   )
   const saved = times.filter(({ time }) => time >= since).sort((one, other) => other.time - one.time)
   const end = performance.now() + longestMs
-  let isWhole = true
+  // A world without places is damaged, or somewhere else.
+  let isWhole = regions.length > 0
   // In a copied world, all files are new, and only few have something of the last hours.
   let used = 0
   for (const { file } of saved) {
@@ -113,13 +114,17 @@ async function readRegion(
       .map(chunk => ({ ...chunk, place: Math.random() }))
       .sort((one, other) => one.place - other.place)
     let count = 0
+    let isWhole = true
     while (count < saved.length && performance.now() < end) {
       const some = saved.slice(count, count + AT_ONCE)
       count += some.length
       const found = await Promise.all(some.map(({ sector }) => readChunk(region, sector * SECTOR_BYTES)))
-      for (const chunk of found) if (chunk) look(chunk)
+      for (const chunk of found) {
+        if (chunk) look(chunk)
+        else isWhole = false
+      }
     }
-    return { count, isWhole: count === saved.length }
+    return { count, isWhole: isWhole && count === saved.length }
   } finally {
     await region.close()
   }

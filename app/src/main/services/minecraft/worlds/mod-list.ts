@@ -57,6 +57,8 @@ export interface NeededMod {
   missedAt?: number
   /** The world has only had it for so many ticks, and nobody has seen anything of it there. */
   triedFor?: number
+  /** Something of it may be there: somebody has looked. */
+  isUsed?: boolean
 }
 
 /** In a list, this stands for the version of the game. */
@@ -131,7 +133,7 @@ export function readWorldMods(note: unknown): WorldMods | undefined {
 }
 
 function readMod(value: unknown): NeededMod | undefined {
-  const { id, name, version, file, missedSince, missedAt, triedFor } = fieldsOf(value) ?? {}
+  const { id, name, version, file, missedSince, missedAt, triedFor, isUsed } = fieldsOf(value) ?? {}
   if (![id, name, version, file].every(text => typeof text === 'string')) return undefined
   return withoutGaps({
     id: String(id),
@@ -141,6 +143,7 @@ function readMod(value: unknown): NeededMod | undefined {
     missedSince: numberOf(missedSince),
     missedAt: numberOf(missedAt),
     triedFor: numberOf(triedFor),
+    isUsed: isUsed === true || undefined,
   })
 }
 

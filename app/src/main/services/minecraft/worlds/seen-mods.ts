@@ -4,17 +4,21 @@ import { join } from 'node:path'
 import type { GameStart } from '../../../../shared/records/launch.js'
 import { changedAt } from '../../../util/file-times.js'
 import { worldsIn } from '../../instance-removal.js'
+import * as instances from '../../instances.js'
 import * as mods from '../../mods/index.js'
 import { paths } from '../../paths.js'
+import { LONGEST_COPY_MS, mostWanted, savedAt, writtenAt } from '../../world-data.js'
 import { blocksIn, ownersOf, ownersSeenIn } from './blocks.js'
 import {
   GAME,
+  isOnlyNamed,
   isSameId,
   modsOf,
   type NeededMod,
   noteMods,
   plain,
   readWorldMods,
+  wasOpenHereLast,
   withMore,
 } from './mod-list.js'
 import type { PlayedGame } from './played.js'
@@ -26,6 +30,8 @@ import {
   playersIn,
 } from './player-items.js'
 
+const LONGEST_LOOK_MS = 60 * 1000
+
 /** Call it after a game. Its worlds need these mods from now on. */
 export async function noteSeenMods(game: PlayedGame & Pick<GameStart, 'versionId'>): Promise<void> {
   const { folder, startedAt } = game
@@ -36,10 +42,12 @@ export async function noteSeenMods(game: PlayedGame & Pick<GameStart, 'versionId
     const others = await othersSeenIn(world, { ...game, folder }, own)
     const noted = modsOf(world)
     if (!noted) continue
+    // Nobody misses those that were only tried, unless something of them is in the world.
     const tried = noted.mods.filter(mod => mod.triedFor !== undefined && own.some(({ id }) => id === mod.id))
-    const seen = await triedAndSeen(tried, world, { folder, startedAt })
+    const jars = new Map(tried.map(({ id, file }) => [id, jarOf(folder, file)]))
+    const used = jars.size > 0 ? await usedIn(world, startedAt, jars) : []
     const known = noted.mods.map(({ triedFor, ...mod }) =>
-      triedFor === undefined || seen.includes(mod.id) ? mod : { ...mod, triedFor },
+      triedFor === undefined || used.includes(mod.id) ? mod : { ...mod, triedFor },
     )
     noteMods(world, { ...noted, mods: withMore(known, others) })
   }
@@ -68,25 +76,58 @@ async function othersSeenIn(
   return others.filter(mod => isOwner(mod) || mods.mayHaveLeft(jarOf(folder, mod.file), traces))
 }
 
-/** Nobody misses mods that were only tried, unless something of them is in the world. These are the ids of those that are. */
-async function triedAndSeen(
-  tried: readonly NeededMod[],
-  world: string,
-  { folder, startedAt }: { folder: string; startedAt: number },
-): Promise<string[]> {
-  if (tried.length === 0) return []
-  const owners = new Map<string, readonly string[]>()
-  for (const { id, file } of tried) {
-    const parts = await mods.readParts(jarOf(folder, file))
-    const inJar = parts.flatMap(({ ids, blockOwners }) => [...ids, ...blockOwners])
-    // Some change the look of the game's own blocks.
-    const names = [id, ...inJar].filter(name => name !== GAME)
-    // Worlds name mods in another spelling.
-    owners.set(id, [...new Set(names.flatMap(name => [name, name.replaceAll('-', '_'), plain(name)]))])
+/**
+ * Call it while no game runs. Players add mods, never build with them, and remove them again: nobody has to be warned of that.
+ * Looks once through each world for those that are off or removed, until `mayGoOn` says no.
+ */
+export async function forgetUnusedMods(instanceId: string, mayGoOn: () => boolean): Promise<void> {
+  const end = performance.now() + LONGEST_LOOK_MS
+  for (const world of mostWanted(worldsIn(instances.gamePath(instanceId)))) {
+    // A part of it may still be on its way.
+    if (!wasOpenHereLast(world) && writtenAt(world) > Date.now() - LONGEST_COPY_MS) continue
+    const jars = new Map<string, string>()
+    for (const mod of modsOf(world)?.mods ?? []) {
+      const isSettled = mod.isUsed || mod.triedFor !== undefined || mod.missedSince !== undefined
+      const jar = isSettled || isOnlyNamed(mod) ? undefined : mods.unusedFile(instanceId, mod.file)
+      if (jar !== undefined) jars.set(mod.id, jar)
+    }
+    if (jars.size === 0) continue
+    // The others follow after the next game.
+    if (!mayGoOn() || performance.now() > end) return
+    const state = savedAt(world)
+    const used = await usedIn(world, 0, jars)
+    const noted = modsOf(world)
+    if (!noted || savedAt(world) !== state) continue
+    const judged = noted.mods.map(mod => {
+      if (!jars.has(mod.id)) return mod
+      return used.includes(mod.id) ? { ...mod, isUsed: true } : { ...mod, triedFor: 0 }
+    })
+    noteMods(world, { ...noted, mods: judged })
   }
-  const inWorld = await ownersSeenIn(world, startedAt, [...owners.values()].flat())
-  const seen = new Set([...inWorld, ...ownersWithPlayers(playersIn(world, startedAt))])
-  return [...owners].flatMap(([id, names]) => (names.some(name => seen.has(name)) ? id : []))
+}
+
+/**
+ * Which of these mods have left something in a world since that time, or may have. `jars` has their files by their ids, and the
+ * result only ids.
+ */
+async function usedIn(world: string, since: number, jars: ReadonlyMap<string, string>): Promise<string[]> {
+  const owners = new Map<string, readonly string[] | undefined>()
+  for (const [id, jar] of jars) {
+    const names = await mods.ownersInWorlds(jar)
+    // Worlds name mods in another spelling.
+    owners.set(
+      id,
+      names?.flatMap(name => [name, name.replaceAll('-', '_'), plain(name)]),
+    )
+  }
+  const all = [...owners.values()].flatMap(names => names ?? [])
+  const inWorld = all.length > 0 ? await ownersSeenIn(world, since, all) : []
+  const players = playersIn(world, since)
+  const seen = new Set([...inWorld, ...ownersWithPlayers(players)])
+  const traces = { owners: [], blocks: [], classes: changedForPlayers(players) }
+  const isUsed = (id: string, jar: string) =>
+    owners.get(id)?.some(name => seen.has(name)) !== false || mods.mayHaveLeft(jar, traces)
+  return [...jars].flatMap(([id, jar]) => (isUsed(id, jar) ? id : []))
 }
 
 /** The player may have switched it off during the game. */
