@@ -219,7 +219,7 @@ export async function writeUsedFolder(
   // The one who played last has agreed to play without the mod that is gone.
   const harbour = bornAt(join(together, 'saves', 'Harbour'))
   const stake = [
-    ...['Lanterns', `Harbour ${harbour}`].map(thing => partOf('mods', thing)),
+    partOf('mods', `Harbour ${harbour} without lanterns`),
     ...['1.21.11', '26.2'].map(version => partOf('game', version)),
   ]
   const played = [

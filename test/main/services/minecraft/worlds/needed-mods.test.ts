@@ -474,6 +474,17 @@ test('who has agreed to play without a mod isn’t asked about worlds that were 
   await assert.rejects(refuseMissingMods(own.id, {}), { code: 'E_WORLDS', message: /“Harbour”/ })
 })
 
+test('who gets some of their mods back is asked about the others, even if they have agreed to play without any', async () => {
+  const { id, dir } = emptyInstance()
+  for (const name of ['boats', 'carts']) add(dir, name)
+  await play(id, ['Home'])
+  for (const name of ['boats', 'carts']) rmSync(join(dir, `${name}-1.jar`))
+  await assert.rejects(refuseMissingMods(id, {}), { code: 'E_WORLDS', message: /these: boats, carts\./ })
+  await refuseMissingMods(id, { risksWorlds: true })
+  add(dir, 'boats')
+  await assert.rejects(refuseMissingMods(id, {}), { code: 'E_WORLDS', message: /these: carts\./ })
+})
+
 /** A region with one chunk that the last game has saved, and in which this block is. */
 function region(block: string): Buffer {
   const palette = nbt.list(nbt.TAG.COMPOUND, [nbt.compound([['Name', nbt.string(block)]])])
@@ -712,7 +723,7 @@ test('nobody is warned of a mod that is off or removed if nothing of it is in th
   }
   for (const name of ['boats', 'sky']) await mods.remove(id, `${name}-1.jar`)
   for (const name of ['carts', 'dragons']) await mods.setEnabled(id, `${name}-1.jar`, false)
-  await forgetUnusedMods(id, () => true)
+  await forgetUnusedMods(id, worldsIn(instances.gamePath(id)), () => true)
   const inGame = await modsInGame(id)
   const missed = async (world: string) =>
     (await missingIn(pathOf(id, world), inGame)).map(({ name }) => name).sort()

@@ -20,6 +20,7 @@ import { diskTrouble, makeFolder } from '../../../util/files.js'
 import { logger } from '../../../util/logger.js'
 import * as serverMods from '../../brand-mods/index.js'
 import { endedAtError, showsCrash } from '../../crash-analyzer/index.js'
+import { worldsIn } from '../../instance-removal.js'
 import * as instances from '../../instances.js'
 import * as java from '../../java/index.js'
 import * as logs from '../../logs/index.js'
@@ -93,6 +94,7 @@ const CRASH_SIGNALS: ReadonlySet<string | null> = new Set([
 const RUNS_KEPT = 20
 /** A small program tells the encoding in a few milliseconds. */
 const ENCODING_MS = 2000
+const LONGEST_SEARCH_MS = 60_000
 
 const run = promisify(execFile)
 
@@ -291,9 +293,11 @@ function lookBack(game: NotedGame): void {
   lookedBack = noteSeenMods(game).catch(error =>
     log.warn(`Nobody knows whose blocks are in the worlds: ${messageOf(error)}`),
   )
-  // That can take long, and the next game needn't wait.
+  // With hundreds of worlds, that takes long, and the next game needn't wait.
+  const end = performance.now() + LONGEST_SEARCH_MS
+  const mayGoOn = () => !running && performance.now() < end
   lookedBack
-    .then(() => forgetUnusedMods(game.instanceId, () => !running))
+    .then(() => forgetUnusedMods(game.instanceId, worldsIn(game.folder ?? ''), mayGoOn))
     .catch(error => log.warn(`Nobody knows which mods the worlds can do without: ${messageOf(error)}`))
 }
 

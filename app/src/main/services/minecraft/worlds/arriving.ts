@@ -173,7 +173,8 @@ async function worldsLosing(
     const hasTraces = openHereAt(world) > 0 || modsOf(world)?.hasTraces
     const isSure = ({ lack }: MissingMod) => hasTraces || lack === 'strange'
     const missing = (await missingNow(world))
-      .filter(mod => isSure(mod) && !DECIDED.includes(mod.lack))
+      // Whoever has never opened it here has decided that for other worlds.
+      .filter(mod => isSure(mod) && (openHereAt(world) === 0 || !DECIDED.includes(mod.lack)))
       // Whoever goes on after a first look has read it then.
       .filter(({ wasMissed }) => !wasMissed)
       .map(({ name }) => name)

@@ -27,11 +27,14 @@ export type Lack =
   | 'forged'
 
 export interface MissingMod {
+  id: string
   /** For the player. */
   name: string
   lack: Lack
   /** The player has already opened the world without it. */
   wasMissed?: boolean
+  /** Something of it may be there: somebody has looked. */
+  isUsed?: boolean
 }
 
 /** The mods that this world would miss in this game. */
@@ -78,7 +81,15 @@ async function missingOf(
     return hasOlder ? 'older' : 'removed'
   }
   const name = (isOnlyNamed(mod) && releases[0]?.displayName) || mod.name
-  return [{ name: hasOlder ? `${name} ${mod.version}` : name, lack: lack(), wasMissed }]
+  return [
+    {
+      id: mod.id,
+      name: hasOlder ? `${name} ${mod.version}` : name,
+      lack: lack(),
+      wasMissed,
+      ...(mod.isUsed && { isUsed: true }),
+    },
+  ]
 }
 
 /** Releases for other versions of the game than that in which a world was played are often numbered anew. */
@@ -127,13 +138,13 @@ function neverLoaded(game: GameMods): MissingMod[] {
   return game.listed
     .filter(mod => mod.addsContent && (mod.blocked || game.ignored.includes(mod)))
     .filter(({ modId }) => !modId || !loaded.includes(modId))
-    .map(mod => ({ name: mod.displayName, lack: whyUnused(mod, game) }))
+    .map(mod => ({ id: mod.modId ?? mod.baseName, name: mod.displayName, lack: whyUnused(mod, game) }))
 }
 
 /** What the player wanted to have for the worlds that they bring. */
 function neverFound(game: GameMods): MissingMod[] {
   return [
-    ...game.neverArrived.map(name => ({ name, lack: 'never' as const })),
-    ...game.misplaced().map(name => ({ name, lack: 'misplaced' as const })),
+    ...game.neverArrived.map(name => ({ id: name, name, lack: 'never' as const })),
+    ...game.misplaced().map(name => ({ id: name, name, lack: 'misplaced' as const })),
   ]
 }

@@ -36,9 +36,9 @@ const PARTS = [
   join('players', 'data'),
 ]
 
-/** Whether a world may have something of mods. Without a list, those that are here now may have been in it. */
-export function mayHaveMods(world: string, present: readonly NeededMod[] = []): boolean {
-  const mods = modsOf(world)?.mods ?? present
+/** Whether a world may have something of mods, as far as its list tells. */
+export function mayHaveMods(world: string): boolean {
+  const mods = modsOf(world)?.mods ?? []
   return mods.some(({ id, triedFor }) => id !== GAME && id !== FORGE && triedFor === undefined)
 }
 
@@ -149,9 +149,8 @@ async function lookInto(world: string): Promise<string[]> {
   return [...owners].filter(owner => owner !== GAME)
 }
 
+/** Also those of other places, because the player may only have been on a trip before they left it. */
 async function latestBlocks(world: string, longestMs: number): Promise<Set<string>> {
   const latest = await blocksIn(world, savedAt(world) - LAST_HOURS_MS, longestMs / 2)
-  // The player may only have been on a trip before they left it.
-  const isOnlyGame = ownersOf(latest).every(owner => owner === GAME)
-  return isOnlyGame ? blocksIn(world, 0, longestMs / 2) : latest
+  return new Set([...latest, ...(await blocksIn(world, 0, longestMs / 2))])
 }

@@ -4,7 +4,6 @@ import { join } from 'node:path'
 import type { GameStart } from '../../../../shared/records/launch.js'
 import { changedAt } from '../../../util/file-times.js'
 import { worldsIn } from '../../instance-removal.js'
-import * as instances from '../../instances.js'
 import * as mods from '../../mods/index.js'
 import { paths } from '../../paths.js'
 import { LONGEST_COPY_MS, mostWanted, savedAt, writtenAt } from '../../world-data.js'
@@ -29,8 +28,6 @@ import {
   ownersWithPlayers,
   playersIn,
 } from './player-items.js'
-
-const LONGEST_LOOK_MS = 60 * 1000
 
 /** Call it after a game. Its worlds need these mods from now on. */
 export async function noteSeenMods(game: PlayedGame & Pick<GameStart, 'versionId'>): Promise<void> {
@@ -77,12 +74,15 @@ async function othersSeenIn(
 }
 
 /**
- * Call it while no game runs. Players add mods, never build with them, and remove them again: nobody has to be warned of that.
- * Looks once through each world for those that are off or removed, until `mayGoOn` says no.
+ * Players add mods, never build with them, and remove them again: nobody has to be warned of that. Looks once through each of
+ * these worlds for those that are off or removed, until `mayGoOn` says no.
  */
-export async function forgetUnusedMods(instanceId: string, mayGoOn: () => boolean): Promise<void> {
-  const end = performance.now() + LONGEST_LOOK_MS
-  for (const world of mostWanted(worldsIn(instances.gamePath(instanceId)))) {
+export async function forgetUnusedMods(
+  instanceId: string,
+  worlds: readonly string[],
+  mayGoOn: () => boolean,
+): Promise<void> {
+  for (const world of mostWanted(worlds)) {
     // A part of it may still be on its way.
     if (!wasOpenHereLast(world) && writtenAt(world) > Date.now() - LONGEST_COPY_MS) continue
     const jars = new Map<string, string>()
@@ -92,8 +92,8 @@ export async function forgetUnusedMods(instanceId: string, mayGoOn: () => boolea
       if (jar !== undefined) jars.set(mod.id, jar)
     }
     if (jars.size === 0) continue
-    // The others follow after the next game.
-    if (!mayGoOn() || performance.now() > end) return
+    // The others follow another time.
+    if (!mayGoOn()) return
     const state = savedAt(world)
     const used = await usedIn(world, 0, jars)
     const noted = modsOf(world)

@@ -207,7 +207,7 @@ async function warnOfRisk(reason: string, instance: InstanceView, wish: Wish): P
       {
         name: 'isForGood',
         kind: 'checkbox',
-        label: 'Don’t ask again until more is at risk',
+        label: 'Don’t ask again until something changes',
         hint: 'Only if your worlds have nothing to lose.',
       },
     ],

@@ -13,7 +13,7 @@ import { ANNA, boatsOf, playBriefly, preparePlay, saveLevel } from '../../play.j
 
 await preparePlay()
 
-test('who has agreed on two days is only reminded, until more is at risk', async t => {
+test('who has agreed on two days is only reminded, until something changes', async t => {
   const { id } = instances.create({ name: 'Server evening', version: '1.21.11' })
   const home = join(instances.gamePath(id), 'saves', 'Home')
   mkdirSync(home, { recursive: true })
@@ -37,18 +37,22 @@ test('who has agreed on two days is only reminded, until more is at risk', async
   await assert.rejects(play(), { code: 'E_WORLDS' })
   await play({ risksWorlds: true })
   const noted = () => lastRisks(id).map(([part]) => part.split(' ')[1])
-  assert.deepEqual(noted(), ['Boats', 'Home', '1.21.11'], 'nor does the next launcher ask on this evening')
+  assert.deepEqual(noted(), ['Home', '1.21.11'], 'nor does the next launcher ask on this evening')
   assert.match(String(await play()), /open “Home” now/)
   sleepFor(3)
   await assert.rejects(play(), { code: 'E_WORLDS', message: /Boats/ }, 'after lunch')
   sleepFor(12)
   await assert.rejects(play(), { code: 'E_WORLDS', message: /Boats.*again for two months/s }, 'on a server')
   await play({ risksWorlds: true })
-  for (const hours of [36, 60]) {
-    sleepFor(hours)
-    assert.match(String(await play()), /open “Home” now/)
-    assert.equal(await play(), undefined, 'once in an evening')
+  sleepFor(36)
+  assert.match(String(await play()), /open “Home” now.*: Boats\./)
+  assert.equal(await play(), undefined, 'once in an evening')
+  const reminders: (string | undefined)[] = []
+  for (const day of [20, 21, 22, 23, 24, 25, 26, 27]) {
+    sleepFor(day * 24)
+    reminders.push(await play())
   }
+  assert.equal(reminders.slice(1).filter(Boolean).length, 1, 'later once in a week')
   saveLevel(home, { Time: { type: nbt.TAG.LONG, value: 9000n } })
   sleepFor(70 * 24)
   const last = { code: 'E_WORLDS', message: /about this again/ }

@@ -127,6 +127,12 @@ test('no game opens worlds without the mods that they need', async () => {
   mkdirSync(join(instances.gamePath(id), 'saves', 'Forged'))
   writeFileSync(join(instances.gamePath(id), 'saves', 'Forged', 'level.dat'), '')
   writeFileSync(join(folder, 'boats.jar'), boats)
+  const needed = { id: 'boats', name: 'Boats', version: '1', file: 'boats.jar' }
+  noteMods(join(instances.gamePath(id), 'saves', 'Forged'), {
+    gameVersion: '1.21.11',
+    mods: [needed],
+    savedAt: 1,
+  })
   await assert.rejects(launch.launch({ instanceId: id }), {
     code: 'E_WORLDS',
     message: /without your mods/,

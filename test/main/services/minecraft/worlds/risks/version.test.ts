@@ -121,6 +121,8 @@ test('the player is asked once in an evening what an old version costs the world
   writeFileSync(join(gameDirOverride, 'mods', 'boats.jar'), boatsOf('1'))
   await assert.rejects(play(old), { code: 'E_WORLDS', message: /“Home”(?!.* your mods)/s })
   save('Old', '')
+  const boats = { id: 'boats', name: 'Boats', version: '1', file: 'boats.jar' }
+  noteMods(join(gameDirOverride, 'saves', 'Old'), { gameVersion: '1.21.11', mods: [boats], savedAt: 1 })
   await assert.rejects(play(old), { code: 'E_WORLDS', message: /“Home”.* without your mods/s })
   await play(old, { risksWorlds: true, risksForGood: true })
   await play(current)

@@ -16,9 +16,12 @@ export interface Risk {
   stake: readonly string[]
   /** The player probably has nothing to lose, so one question in an evening is enough. */
   isMinor?: boolean
+  /** Whole worlds are lost, so the player is asked each evening. */
+  isGrave?: boolean
   /**
-   * The player is told again when the game starts without a question, because they may open their worlds now. What they
-   * have decided on two days is only repeated after a break. If it's empty, only the question comes again, two months later.
+   * The player is told again when the game starts without a question, because they may open their worlds now. Once they have
+   * agreed on two days, that’s each evening for a week, and then once a week. If it's empty, only the question comes again, two
+   * months later.
    */
   reminder?: string
 }
@@ -33,6 +36,7 @@ export interface KnownRisks {
 /** Whoever only wants to play on a server may open their worlds after a break. */
 const SITTING_MS = 60 * 60 * 1000
 export const EVENING_MS = 8 * 60 * 60 * 1000
+const WEEK_MS = 7 * 24 * 60 * 60 * 1000
 const TWO_MONTHS_MS = 60 * 24 * 60 * 60 * 1000
 /**
  * These come and go with the version or the account that the player has chosen, so their answers stay without them, some even
@@ -88,10 +92,15 @@ export function refuseUnknown(
   const reminder = recalled.flatMap(({ reminder }) => reminder || []).join(' ')
   if (unknown.length > 0) throw ask(instanceId, unknown, reminder)
 
-  const isSettled = (part: string) => untilOf(part) > Date.now() + EVENING_MS
-  const isDue = recalled.some(
-    ({ isMinor, reminder, stake }) => reminder && (isAfterBreak || !(isMinor || stake.every(isSettled))),
-  )
+  const isNewWeek = Math.floor(lastGame / WEEK_MS) !== Math.floor(Date.now() / WEEK_MS)
+  const isDue = recalled.some(({ isMinor, reminder, stake }) => {
+    if (!reminder) return false
+    const until = Math.min(...stake.map(untilOf))
+    const isSettled = until > Date.now() + EVENING_MS
+    if (!isSettled) return isAfterBreak || !isMinor
+    // Later, it’s mostly about worlds that the player has given up.
+    return isAfterBreak && (isNewWeek || until > Date.now() + TWO_MONTHS_MS - WEEK_MS)
+  })
   return { stake: risks.flatMap(({ stake }) => stake), reminder: isDue && !risksWorlds ? reminder : '' }
 }
 
@@ -123,7 +132,7 @@ function termOf(risks: readonly Risk[], known: ReadonlyMap<string, number>): Ter
     return until === undefined ? part.endsWith(AFTER_LOOK) : until <= Date.now()
   }
   const isRepeated = risks.every(
-    ({ isMinor, reminder, stake }) => (isMinor || reminder) && stake.every(wasAgreed),
+    ({ isMinor, isGrave, reminder, stake }) => (isMinor || (reminder && !isGrave)) && stake.every(wasAgreed),
   )
   if (!isRepeated) return 'evening'
   // Whoever is reminded until then may have had enough of that.

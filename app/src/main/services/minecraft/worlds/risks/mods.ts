@@ -10,14 +10,15 @@ import {
   isCopyOf,
   isForged,
   isHardlyPlayed,
+  markOf,
   savedAt,
   versionOfWorld,
   wasPlayedAfter,
 } from '../../../world-data.js'
 import * as fabric from '../../install/fabric.js'
-import { contentOf, type GameMods } from '../game-mods.js'
+import type { GameMods } from '../game-mods.js'
 import { type Lack, type MissingMod, missingIn } from '../missing-mods.js'
-import { modsOf, openHereAt } from '../mod-list.js'
+import { modsOf, openHereAt, plain } from '../mod-list.js'
 import { mayHaveMods } from '../needed-mods.js'
 import { AFTER_LOOK, type Risk } from './agreed.js'
 import { isWanted, someOf, stakeOf, theseOf, worldNames } from './wording.js'
@@ -93,13 +94,23 @@ export async function modRisks(
 
 function lossRisk(loss: Loss, lost: readonly LostMod[], instanceId: string, inGame: GameMods): Risk {
   const worlds = [...new Set(lost.map(({ world }) => world))]
-  const names = [...new Set(lost.map(({ name }) => name))]
+  const names = lost.map(({ name }) => name)
+  // Whoever has got some of them back may think that all are there, and is asked about the others.
+  const lacks = worlds.map(world => {
+    const ids = lost.filter(mod => mod.world === world).map(({ id }) => plain(id))
+    return `${markOf(world)} without ${[...new Set(ids)].sort().join(', ')}`
+  })
   const whatIsLost = `If you open ${theseOf(instanceId, worlds)} now, ${LOSSES[loss]} there is lost.`
   const isDecided = lost.every(({ lack, wasMissed }) => LONG_MISSED.includes(lack) || wasMissed)
   const areUnplayed = worlds.every(isUnplayed)
   // Most worlds from other launchers have nothing of the mods that lay beside them.
   const isSure = (world: string) => loss !== 'brought' || modsOf(world)?.hasTraces !== false
-  const wanted = worlds.filter(isWanted)
+  const isUsed = ({ world, lack, isUsed }: LostMod) =>
+    isUsed || (lack === 'strange' && modsOf(world)?.hasTraces === true)
+  const wanted = worlds.filter(
+    world =>
+      isWanted(world) || lost.some(mod => mod.world === world && !isHardlyPlayed(world) && isUsed(mod)),
+  )
   // Players visit their old worlds again after months.
   const isLasting = wanted.length > 0 || worlds.some(world => isSure(world) && !isHardlyPlayed(world))
   // Whoever has removed them themselves isn't surprised, and is asked on the next day.
@@ -107,9 +118,12 @@ function lossRisk(loss: Loss, lost: readonly LostMod[], instanceId: string, inGa
   return {
     isMinor: loss !== 'mods' || isDecided || areUnplayed,
     reason: `${whatIsLost} ${reasonsFor(lost, instanceId, inGame)}`,
-    ...(loss !== 'older' && isLasting && { reminder: wanted.some(isSure) ? whatIsLost : '' }),
+    ...(loss !== 'older' &&
+      isLasting && {
+        reminder: wanted.some(isSure) ? `${whatIsLost} Not in this game: ${someOf(names)}.` : '',
+      }),
     stake: [
-      ...stakeOf(loss === 'older' ? 'older' : 'mods', wasOpen ? [...names, AFTER_LOOK] : names, worlds),
+      ...stakeOf(loss === 'older' ? 'older' : 'mods', wasOpen ? [...lacks, AFTER_LOOK] : lacks, []),
       // In another version, the mods may be able to run.
       ...(areUnplayed ? [] : stakeOf('game', [inGame.gameVersion], [])),
     ],
@@ -175,13 +189,13 @@ export function loaderRisk(
   reason: string,
   newer: readonly string[],
 ): Risk | false {
-  const present = contentOf(inGame).mods
-  const worlds = worldsIn(instances.gamePath(instanceId))
-    .filter(world => !newer.includes(world))
-    .filter(world => mayHaveMods(world, present))
+  const worlds = openableWorlds(instanceId, inGame).filter(
+    world => !newer.includes(world) && mayHaveMods(world),
+  )
   if (!fabric.hasOwnMods(instanceId) || worlds.length === 0) return false
   return {
     reason: `${reason} The game runs without your mods. If you open ${worldNames(worlds)}, everything that these have added there is lost.`,
+    reminder: `If you open ${worldNames(worlds)} without your mods, everything that these have added there is lost.`,
     stake: stakeOf('loader', [instances.requireInstance(instanceId).version], worlds),
   }
 }

@@ -37,6 +37,7 @@ export function versionRisk(
   return {
     reason: `Newer versions have saved worlds here: ${worldNames(newer)}. If you open one in ${game}, you can lose everything in it. Choose ${theirs} for them.`,
     stake: stakeOf('version', [version.chain[0] ?? versionId, ...newer.map(worthOf)], []),
+    isGrave: true,
     reminder: `If you open ${worldNames(newer)} in ${game}, you can lose everything in it.`,
   }
 }
