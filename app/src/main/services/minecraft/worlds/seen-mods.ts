@@ -112,14 +112,7 @@ export async function forgetUnusedMods(
  */
 async function usedIn(world: string, since: number, jars: ReadonlyMap<string, string>): Promise<string[]> {
   const owners = new Map<string, readonly string[] | undefined>()
-  for (const [id, jar] of jars) {
-    const names = await mods.ownersInWorlds(jar)
-    // Worlds name mods in another spelling.
-    owners.set(
-      id,
-      names?.flatMap(name => [name, name.replaceAll('-', '_'), plain(name)]),
-    )
-  }
+  for (const [id, jar] of jars) owners.set(id, await ownersOfJar(jar))
   const all = [...owners.values()].flatMap(names => names ?? [])
   const inWorld = all.length > 0 ? await ownersSeenIn(world, since, all) : []
   const players = playersIn(world, since)
@@ -128,6 +121,19 @@ async function usedIn(world: string, since: number, jars: ReadonlyMap<string, st
   const isUsed = (id: string, jar: string) =>
     owners.get(id)?.some(name => seen.has(name)) !== false || mods.mayHaveLeft(jar, traces)
   return [...jars].flatMap(([id, jar]) => (isUsed(id, jar) ? id : []))
+}
+
+/** By the jar and its time, because each mod may be in many worlds. */
+const ownersOfJars = new Map<string, Promise<string[] | undefined>>()
+
+/** See `ownersInWorlds`, in every spelling that worlds have. */
+function ownersOfJar(jar: string): Promise<string[] | undefined> {
+  const key = `${jar} ${changedAt(jar)}`
+  const spelled = async () =>
+    (await mods.ownersInWorlds(jar))?.flatMap(name => [name, name.replaceAll('-', '_'), plain(name)])
+  const found = ownersOfJars.get(key) ?? spelled()
+  ownersOfJars.set(key, found)
+  return found
 }
 
 /** The player may have switched it off during the game. */
