@@ -432,7 +432,7 @@ test('a tip appears beside its element, and never outside the window', async () 
   assert.deepEqual(places, ['above', 'below', 'above', 'above', 'right', 'right'])
 })
 
-test('at most four messages stay, also the progress of work that goes on, and texts of errors never become markup', async () => {
+test('at most four messages stay, among them warnings and the progress of work that goes on, and texts of errors never become markup', async () => {
   const result = await page.run(async () => {
     const toast = await import('#app/renderer/js/core/toast.js')
     const shown = () =>
@@ -450,6 +450,10 @@ test('at most four messages stay, also the progress of work that goes on, and te
     work.update({ title: 'Still installing' })
     toast.info('i', undefined, { id: 'i' })
     const working = shown()
+    toast.clear()
+    toast.warn('Don’t open it', undefined, { id: 'warning' })
+    for (const id of ['j', 'k', 'l', 'm']) toast.show({ kind: 'badge', title: id, id })
+    const warned = shown()
     const { node } = toast.error('Failed', '<img src=x>')
     const images = node?.querySelectorAll('img').length
     toast.setEnabled(false)
@@ -463,7 +467,7 @@ test('at most four messages stay, also the progress of work that goes on, and te
     const goInTime = seconds.slice(0, -1).every(time => time >= 3 && time <= 10)
     toast.clear()
     return {
-      ...{ five, replaced, working, images, silent, answer, goInTime },
+      ...{ five, replaced, working, warned, images, silent, answer, goInTime },
       workGoes: seconds.at(-1) !== Infinity,
       left: toast.count(),
     }
@@ -472,6 +476,7 @@ test('at most four messages stay, also the progress of work that goes on, and te
     five: ['b', 'c', 'd', 'e'],
     replaced: ['b', 'd', 'e', 'c'],
     working: ['work', 'g', 'h', 'i'],
+    warned: ['warning', 'k', 'l', 'm'],
     images: 0,
     silent: null,
     answer: true,

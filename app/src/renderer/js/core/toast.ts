@@ -184,7 +184,7 @@ export function show(options: ToastOptions = {}): ToastHandle {
   node.addEventListener('focusout', () => handle.resume())
   if (audible && options.silent !== true) playNote()
   if (life > 0) countDown(life)
-  for (const oldest of [...live.values()].slice(0, Math.max(0, live.size - MAX_VISIBLE + 1))) oldest.dismiss()
+  for (const other of leastWanted().slice(0, Math.max(0, live.size - MAX_VISIBLE + 1))) other.dismiss()
   live.set(id, handle)
   nodes.add(node)
   place()
@@ -268,13 +268,21 @@ function place(): void {
   })
 }
 
-/** Four long messages may not fit, so the oldest ones go until the newest is completely visible. */
+/** The order in which toasts make room for others: the oldest first, but warnings last. */
+function leastWanted(): ToastHandle[] {
+  const isWarning = ({ node }: ToastHandle) => /^(warn|error)$/.test(node?.dataset.kind ?? '')
+  return [...live.values()].sort((one, other) => Number(isWarning(one)) - Number(isWarning(other)))
+}
+
+/** Four long messages may not fit, so others go until the newest is completely visible. */
 function makeRoom(container: HTMLElement): void {
   const room = Number.parseFloat(getComputedStyle(container).maxHeight)
-  const handles = [...live.values()]
-  let height = handles.reduce((sum, { node }) => sum + (node?.offsetHeight ?? 0) + GAP, -GAP)
-  for (const { node, dismiss } of handles.slice(0, -1)) {
+  const newest = [...live.values()].at(-1)
+  let height = [...live.values()].reduce((sum, { node }) => sum + (node?.offsetHeight ?? 0) + GAP, -GAP)
+  for (const handle of leastWanted()) {
     if (!(height > room)) return
+    if (handle === newest) continue
+    const { node, dismiss } = handle
     height -= (node?.offsetHeight ?? 0) + GAP
     dismiss()
   }
