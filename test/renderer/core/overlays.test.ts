@@ -440,6 +440,7 @@ test('at most four messages stay, among them warnings and the progress of work t
         document.querySelectorAll<HTMLElement>('.toast:not([data-leaving])'),
         node => node.dataset.id,
       )
+    toast.clear()
     for (const id of ['a', 'b', 'c', 'd', 'e']) toast.info(id, undefined, { id })
     const five = shown()
     toast.info('again', undefined, { id: 'c' })
