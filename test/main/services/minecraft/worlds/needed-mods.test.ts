@@ -624,6 +624,28 @@ test('a world needs the mod without which its players or places would lose somet
   }
 })
 
+test('the home of a player is searched for mods, however far they have travelled since', async () => {
+  const { id } = emptyInstance()
+  const saved = Date.now() - 100 * 3_600_000
+  const home = bring(id, 'Home', level(saved, 'minecraft'))
+  for (const folder of ['region', 'playerdata']) mkdirSync(join(home, folder))
+  const put = (name: string, block: string, hoursAgo: number) => {
+    const at = (saved - hoursAgo * 3_600_000) / 1000
+    const file = region(block)
+    file.writeUInt32BE(Math.floor(at), 4096 + 40)
+    writeFileSync(join(home, 'region', name), file)
+    utimesSync(join(home, 'region', name), at, at)
+  }
+  put('r.-2.3.mca', 'furniture:oak_chair', 90)
+  for (const x of [4, 5, 6, 7, 8, 9, 10]) put(`r.${x}.0.mca`, 'minecraft:stone', 1)
+  assert.deepEqual(await missing(id), [])
+  // The region has one chunk, the eleventh in its first row.
+  const pos = { type: nbt.TAG.INT_ARRAY, value: Int32Array.from([(-2 * 32 + 10) * 16, 64, 3 * 512]) }
+  const player = nbt.compound([['respawn', nbt.compound([['pos', pos]])]])
+  writeFileSync(join(home, 'playerdata', 'a.dat'), gzipSync(nbt.write({ root: player })))
+  assert.deepEqual(await missing(id), ['furniture: strange'])
+})
+
 test('the blocks of a world from another launcher and what its players carry tell which mods it needs', async () => {
   const { id, dir } = emptyInstance()
   const regions = join(bring(id, 'Mill'), 'region')

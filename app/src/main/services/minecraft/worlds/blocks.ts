@@ -7,6 +7,11 @@ import { gunzip, inflate } from 'node:zlib'
 /** The file of a region begins with two tables: where each of its chunks is, and when it was saved. */
 const TABLE_BYTES = 4096
 const SECTOR_BYTES = 4096
+/** In each direction. */
+const REGION_CHUNKS = 32
+const NEAR_CHUNKS = 6
+/** Where its regions are, since 26.1 in another folder. */
+const OVERWORLD = ['region', join('dimensions', 'minecraft', 'overworld', 'region')]
 const MAX_CHUNK_BYTES = 16 * 1024 * 1024
 /** Players spend most of an evening in a few places. */
 const MOST_REGIONS = 6
@@ -26,6 +31,12 @@ const NAME = Buffer.from('\x08\x00\x04Name', 'latin1')
 /** As the game names blocks and all other things. */
 const ID = /^[\w.-]{1,64}:[\w./-]{1,200}$/
 
+/** By its place in a dimension. */
+export interface Chunk {
+  x: number
+  z: number
+}
+
 interface Search {
   folders: readonly string[]
   /** Chunks that were saved earlier are left out. */
@@ -39,6 +50,35 @@ export async function blocksIn(world: string, since: number, longestMs = LONGEST
   const names = new Set<string>()
   const search = { folders: ['region'], since, longestMs, mostRegions: MOST_REGIONS }
   await readChunks(world, search, chunk => addNames(chunk, names))
+  return names
+}
+
+/** The chunk with this block. */
+export function chunkAt(x: number, z: number): Chunk {
+  return { x: x >> 4, z: z >> 4 }
+}
+
+/** The same for what is around these places of the overworld, in chunks. */
+export async function blocksAround(
+  world: string,
+  places: readonly Chunk[],
+  since: number,
+): Promise<Set<string>> {
+  const names = new Set<string>()
+  for (const { x, z } of places) {
+    const isNear = (chunk: Chunk) => Math.max(Math.abs(chunk.x - x), Math.abs(chunk.z - z)) <= NEAR_CHUNKS
+    const corners = [-NEAR_CHUNKS, NEAR_CHUNKS]
+    const files = corners.flatMap(byX =>
+      corners.map(
+        byZ => `r.${Math.floor((x + byX) / REGION_CHUNKS)}.${Math.floor((z + byZ) / REGION_CHUNKS)}.mca`,
+      ),
+    )
+    for (const file of new Set(OVERWORLD.flatMap(folder => files.map(name => join(world, folder, name))))) {
+      const end = performance.now() + LONGEST_MS
+      // Most aren't there.
+      await readRegion(file, since, end, chunk => addNames(chunk, names), isNear).catch(() => {})
+    }
+  }
   return names
 }
 
@@ -99,20 +139,26 @@ async function readRegion(
   since: number,
   end: number,
   look: (chunk: Buffer) => void,
+  isWanted: (place: Chunk) => boolean = () => true,
 ): Promise<{ count: number; isWhole: boolean }> {
   const region = await open(file)
   try {
     const tables = await read(region, 0, 2 * TABLE_BYTES)
     if (tables.length < 2 * TABLE_BYTES) return { count: 0, isWhole: true }
+    const [regionX = 0, regionZ = 0] = basename(file).match(/-?\d+/g)?.map(Number) ?? []
     const chunks = Array.from({ length: TABLE_BYTES / 4 }, (_, index) => ({
+      place: {
+        x: regionX * REGION_CHUNKS + (index % REGION_CHUNKS),
+        z: regionZ * REGION_CHUNKS + Math.floor(index / REGION_CHUNKS),
+      },
       sector: tables.readUIntBE(index * 4, 3),
       savedAt: tables.readUInt32BE(TABLE_BYTES + index * 4) * 1000,
     }))
     const saved = chunks
       // These times are whole seconds.
-      .filter(({ sector, savedAt }) => sector > 0 && savedAt >= since - 1000)
-      .map(chunk => ({ ...chunk, place: Math.random() }))
-      .sort((one, other) => one.place - other.place)
+      .filter(({ sector, savedAt, place }) => sector > 0 && savedAt >= since - 1000 && isWanted(place))
+      .map(chunk => ({ ...chunk, turn: Math.random() }))
+      .sort((one, other) => one.turn - other.turn)
     let count = 0
     let isWhole = true
     while (count < saved.length && performance.now() < end) {

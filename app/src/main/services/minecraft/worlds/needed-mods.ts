@@ -5,7 +5,7 @@ import { Semaphore } from '../../../util/pool.js'
 import { worldsIn } from '../../instance-removal.js'
 import * as instances from '../../instances.js'
 import { isForged, isPlain, modsNamedBy, savedAt, writtenAt } from '../../world-data.js'
-import { blocksIn, ownersOf } from './blocks.js'
+import { blocksAround, blocksIn, ownersOf } from './blocks.js'
 import { contentOf, type GameMods, idsOf } from './game-mods.js'
 import {
   FORGE,
@@ -19,7 +19,7 @@ import {
   plain,
   wasOpenHereLast,
 } from './mod-list.js'
-import { ownersOfItems, playersIn, SAVING_MS } from './player-items.js'
+import { bedsOf, ownersOfItems, playersIn, SAVING_MS } from './player-items.js'
 
 /** For how long players bring the mods of their old worlds one by one. */
 const BROUGHT_MS = 7 * 24 * 60 * 60 * 1000
@@ -144,8 +144,10 @@ async function lookInto(world: string): Promise<string[]> {
   const openedAt = openHereAt(world)
   // Of what was there before, the list tells.
   const since = openedAt > 0 ? openedAt + SAVING_MS : 0
-  const blocks = await (since > 0 ? blocksIn(world, since, share) : latestBlocks(world, share))
-  const owners = new Set([...ownersOf(blocks), ...ownersOfItems(playersIn(world, since))])
+  const players = playersIn(world, since)
+  const atHome = await blocksAround(world, bedsOf(players), since)
+  const elsewhere = await (since > 0 ? blocksIn(world, since, share) : latestBlocks(world, share))
+  const owners = new Set([...ownersOf([...atHome, ...elsewhere]), ...ownersOfItems(players)])
   return [...owners].filter(owner => owner !== GAME)
 }
 

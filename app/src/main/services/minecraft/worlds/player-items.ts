@@ -11,7 +11,7 @@ import { changedAt } from '../../../util/file-times.js'
 import { fieldsOf, parseJson } from '../../../util/json.js'
 import { logger } from '../../../util/logger.js'
 import { type NbtCompound, type NbtTag, parse, TAG } from '../../../util/nbt.js'
-import { ownersOf } from './blocks.js'
+import { type Chunk, chunkAt, ownersOf } from './blocks.js'
 
 interface Place {
   /** Whoever enlarges it changes one of these classes of the game. Since 26.1, they have their real names. */
@@ -34,6 +34,7 @@ export const SAVING_MS = 60 * 1000
 const MAX_BYTES = 64 * 1024 * 1024
 /** A server's world can have thousands of players. */
 const MOST_FILES = 20
+const MOST_BEDS = 4
 const POCKETS = 'Inventory'
 const ENDER_CHEST = 'EnderItems'
 const PLACES: readonly Place[] = [
@@ -65,6 +66,20 @@ export function playersIn(world: string, since: number): NbtCompound[] {
   const files = filesOf(world, FOLDERS, since).map(file => ({ file, time: changedAt(file) }))
   const latest = files.sort((one, other) => other.time - one.time).slice(0, MOST_FILES)
   return latest.flatMap(({ file }) => readPlayer(file))
+}
+
+/** Where these players have their beds. Most homes are around them. */
+export function bedsOf(players: readonly NbtCompound[]): Chunk[] {
+  return players.slice(0, MOST_BEDS).flatMap(player => {
+    const respawn = player.value.get('respawn')
+    const position = respawn?.type === TAG.COMPOUND ? respawn.value.get('pos') : undefined
+    if (position?.type === TAG.INT_ARRAY) {
+      const [x = 0, , z = 0] = position.value
+      return chunkAt(x, z)
+    }
+    // Before 1.21.5.
+    return player.value.has('SpawnX') ? chunkAt(numberIn(player, 'SpawnX'), numberIn(player, 'SpawnZ')) : []
+  })
 }
 
 /** The classes that mods have changed for things which these players had with them at the end of a game. */
