@@ -728,7 +728,7 @@ test('a world that no longer tells how long it was played needs what it has had 
 
 test('nobody is warned of a mod that is off or removed if nothing of it is in the world', async () => {
   const { id, dir } = emptyInstance()
-  for (const name of ['boats', 'carts', 'dragons']) add(dir, name)
+  for (const name of ['boats', 'carts', 'dragons', 'tool-belt']) add(dir, name)
   const higher = { 'data/minecraft/dimension_type/overworld.json': '{}' }
   writeFileSync(
     join(dir, 'sky-1.jar'),
@@ -743,21 +743,26 @@ test('nobody is warned of a mod that is off or removed if nothing of it is in th
     mkdirSync(join(pathOf(id, world), 'region'))
     writeFileSync(join(pathOf(id, world), 'region', 'r.0.0.mca'), chunk)
   }
-  for (const name of ['boats', 'sky']) await mods.remove(id, `${name}-1.jar`)
+  // A mod's own pockets needn't have a name like its things.
+  mkdirSync(join(pathOf(id, 'Home'), 'playerdata'))
+  const belt = nbt.compound([['ToolBelt', nbt.compound()]])
+  const player = gzipSync(nbt.write({ root: nbt.compound([['Toolbelt', belt]]) }))
+  writeFileSync(join(pathOf(id, 'Home'), 'playerdata', 'a.dat'), player)
+  for (const name of ['boats', 'sky', 'tool-belt']) await mods.remove(id, `${name}-1.jar`)
   for (const name of ['carts', 'dragons']) await mods.setEnabled(id, `${name}-1.jar`, false)
-  await forgetUnusedMods(id, worldsIn(instances.gamePath(id)), () => true)
+  await forgetUnusedMods(id, worldsIn(instances.gamePath(id)), 1000)
   const inGame = await modsInGame(id)
   const missed = async (world: string) =>
     (await missingIn(pathOf(id, world), inGame)).map(({ name }) => name).sort()
-  assert.deepEqual(await missed('Home'), ['dragons', 'sky'], 'what it adds high up has no name')
-  assert.deepEqual(await missed('Damaged'), ['boats', 'carts', 'dragons', 'sky'])
+  assert.deepEqual(await missed('Home'), ['dragons', 'sky', 'tool-belt'], 'what sky adds has no name')
+  assert.deepEqual(await missed('Damaged'), ['boats', 'carts', 'dragons', 'sky', 'tool-belt'])
 
   for (const name of ['boats', 'carts']) add(dir, name)
   await playHomeUntil(id, 660)
   for (const name of ['boats', 'carts']) rmSync(join(dir, `${name}-1.jar`))
   assert.deepEqual(
     await missed('Home'),
-    ['boats', 'carts', 'dragons', 'sky'],
+    ['boats', 'carts', 'dragons', 'sky', 'tool-belt'],
     'they may have been used since',
   )
 })

@@ -294,10 +294,10 @@ function lookBack(game: NotedGame): void {
     log.warn(`Nobody knows whose blocks are in the worlds: ${messageOf(error)}`),
   )
   // With hundreds of worlds, that takes long, and the next game needn't wait.
-  const end = performance.now() + LONGEST_SEARCH_MS
-  const mayGoOn = () => !running && performance.now() < end
   lookedBack
-    .then(() => forgetUnusedMods(game.instanceId, worldsIn(game.folder ?? ''), mayGoOn))
+    .then(() =>
+      forgetUnusedMods(game.instanceId, worldsIn(game.folder ?? ''), LONGEST_SEARCH_MS, () => !running),
+    )
     .catch(error => log.warn(`Nobody knows which mods the worlds can do without: ${messageOf(error)}`))
 }
 

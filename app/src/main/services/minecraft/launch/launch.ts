@@ -67,7 +67,7 @@ const OTHER_FOLDER = 'You’ve chosen another game folder. Press Play again to s
 const CANCELLED = 'The start was cancelled.'
 const UNSAVED =
   'The launcher can’t save which version you’ve chosen. Next time, it would open your worlds in the earlier one, which can change them for good. Make room on the disk and close programs that use the launcher’s folder, then try again.'
-/** A large world can take this long once more. */
+/** Worlds that take longer are searched after a game. */
 const LONGEST_SEARCH_MS = 4000
 /** After a download of this length, the account's token may have expired. */
 const LONG_MS = 60_000
@@ -205,9 +205,8 @@ async function launchNow(request: LaunchRequest): Promise<LaunchResult> {
       refuseOtherVersion(prepared)
       loader = (await installLoader(prepared)) ?? loader
     }
-    const end = performance.now() + LONGEST_SEARCH_MS
     const own = worldsIn(instances.gamePath(id)).filter(wasOpenHereLast)
-    await forgetUnusedMods(id, own, () => performance.now() < end)
+    await forgetUnusedMods(id, own, LONGEST_SEARCH_MS)
     const inGame = await modsInGame(id)
     await refuseRisks(game, inGame, request, loader && !loader.ok ? loader.reason : null)
     if (!isPlain) await updateFabricApi(id)

@@ -10,6 +10,7 @@ const SECTOR_BYTES = 4096
 /** In each direction. */
 const REGION_CHUNKS = 32
 const NEAR_CHUNKS = 6
+const EVERYTHING = ['region', 'entities']
 /** Where its regions are, since 26.1 in another folder. */
 const OVERWORLD = ['region', join('dimensions', 'minecraft', 'overworld', 'region')]
 const MAX_CHUNK_BYTES = 16 * 1024 * 1024
@@ -43,6 +44,8 @@ interface Search {
   since: number
   longestMs: number
   mostRegions: number
+  /** Ends the search as soon as it says no. */
+  isOpen?: () => boolean
 }
 
 /** The names of blocks, such as “minecraft:stone”. */
@@ -82,44 +85,61 @@ export async function blocksAround(
   return names
 }
 
-/** Which of these mods have left anything there: blocks, things in chests, creatures. All of them, if not everything could be read. */
-export async function ownersSeenIn(
+/**
+ * Which of these mods have left anything there: blocks, things in chests, creatures. All of them, if not everything could be
+ * read. `names` has what is in front of the colon in the names of their things, by their ids.
+ */
+export async function modsSeenIn(
   world: string,
-  since: number,
-  owners: readonly string[],
+  names: ReadonlyMap<string, readonly string[]>,
+  { since = 0, longestMs = LONGEST_SEARCH_MS, mayGoOn = (): boolean => true } = {},
 ): Promise<ReadonlySet<string>> {
   const seen = new Set<string>()
-  const search = {
-    folders: ['region', 'entities'],
-    since,
-    longestMs: LONGEST_SEARCH_MS,
-    mostRegions: Number.POSITIVE_INFINITY,
-  }
+  const isOpen = () => seen.size < names.size && mayGoOn()
+  const search = { folders: EVERYTHING, since, longestMs, mostRegions: Number.POSITIVE_INFINITY, isOpen }
   const isWhole = await readChunks(world, search, chunk => {
-    for (const owner of owners) if (!seen.has(owner) && chunk.includes(`${owner}:`)) seen.add(owner)
+    for (const [id, owners] of names) {
+      if (!seen.has(id) && owners.some(owner => chunk.includes(`${owner}:`))) seen.add(id)
+    }
   })
-  return isWhole ? seen : new Set(owners)
+  return isWhole ? seen : new Set(names.keys())
+}
+
+/** How much `modsSeenIn` has to read, in bytes. */
+export async function sizeOfPlaces(world: string): Promise<number> {
+  return (await regionsIn(world, EVERYTHING)).reduce((sum, { bytes }) => sum + bytes, 0)
+}
+
+async function regionsIn(
+  world: string,
+  folders: readonly string[],
+): Promise<{ file: string; time: number; bytes: number }[]> {
+  const entries = await readdir(world, { recursive: true, withFileTypes: true }).catch(() => [])
+  const files = entries
+    .filter(({ name, parentPath }) => name.endsWith('.mca') && folders.includes(basename(parentPath)))
+    .map(({ name, parentPath }) => join(parentPath, name))
+  return Promise.all(
+    files.map(async file => {
+      const status = await stat(file).catch(() => undefined)
+      return { file, time: status?.mtimeMs ?? 0, bytes: status?.size ?? 0 }
+    }),
+  )
 }
 
 /** Resolves to whether nothing was left out, neither for lack of time nor because it's damaged. */
 async function readChunks(world: string, search: Search, look: (chunk: Buffer) => void): Promise<boolean> {
-  const { folders, since, longestMs, mostRegions } = search
-  const entries = await readdir(world, { recursive: true, withFileTypes: true }).catch(() => [])
-  const regions = entries
-    .filter(({ name, parentPath }) => name.endsWith('.mca') && folders.includes(basename(parentPath)))
-    .map(({ name, parentPath }) => join(parentPath, name))
-  const times = await Promise.all(
-    regions.map(async file => ({ file, time: (await stat(file).catch(() => undefined))?.mtimeMs ?? 0 })),
-  )
-  const saved = times.filter(({ time }) => time >= since).sort((one, other) => other.time - one.time)
+  const { folders, since, longestMs, mostRegions, isOpen = () => true } = search
+  const regions = await regionsIn(world, folders)
+  const saved = regions.filter(({ time }) => time >= since).sort((one, other) => other.time - one.time)
   const end = performance.now() + longestMs
   // A world without places is damaged, or somewhere else.
   let isWhole = regions.length > 0
   // In a copied world, all files are new, and only few have something of the last hours.
   let used = 0
   for (const { file } of saved) {
-    if (used === mostRegions || performance.now() > end) return false
-    const limit = Math.min(end, performance.now() + longestMs / Math.min(mostRegions, saved.length))
+    if (used === mostRegions || performance.now() > end || !isOpen()) return false
+    const shares = Number.isFinite(mostRegions) ? Math.min(mostRegions, saved.length) : 1
+    const limit = Math.min(end, performance.now() + longestMs / shares)
     // The game can play with damaged ones.
     const read = await readRegion(file, since, limit, look).catch(() => undefined)
     isWhole &&= read?.isWhole === true

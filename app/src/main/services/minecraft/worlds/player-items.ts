@@ -12,6 +12,7 @@ import { fieldsOf, parseJson } from '../../../util/json.js'
 import { logger } from '../../../util/logger.js'
 import { type NbtCompound, type NbtTag, parse, TAG } from '../../../util/nbt.js'
 import { type Chunk, chunkAt, ownersOf } from './blocks.js'
+import { plain } from './mod-list.js'
 
 interface Place {
   /** Whoever enlarges it changes one of these classes of the game. Since 26.1, they have their real names. */
@@ -100,9 +101,12 @@ export function ownersForPlayers(players: readonly NbtCompound[]): string[] {
   return ownersOf(players.flatMap(player => namesIn(player, [...MINOR, ...OF_THINGS])))
 }
 
-/** The same with the smallest things, such as an enchantment of an old sword. */
-export function ownersWithPlayers(players: readonly NbtCompound[]): string[] {
-  return ownersOf(players.flatMap(player => namesIn(player, MINOR)))
+/** Whether these players have anything under one of these names, down to an enchantment of an old sword. */
+export function hasThingsOf(players: readonly NbtCompound[], names: readonly string[]): boolean {
+  const found = new Set(
+    players.flatMap(player => namesIn(player, MINOR)).map(name => plain(name.split(':')[0] ?? '')),
+  )
+  return names.some(name => found.has(plain(name)))
 }
 
 /** The mods of the items that these players have with them, also of those in boxes and bags. */

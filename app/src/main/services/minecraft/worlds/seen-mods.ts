@@ -7,7 +7,7 @@ import { worldsIn } from '../../instance-removal.js'
 import * as mods from '../../mods/index.js'
 import { paths } from '../../paths.js'
 import { LONGEST_COPY_MS, mostWanted, savedAt, writtenAt } from '../../world-data.js'
-import { blocksIn, ownersOf, ownersSeenIn } from './blocks.js'
+import { blocksIn, modsSeenIn, ownersOf, sizeOfPlaces } from './blocks.js'
 import {
   GAME,
   isOnlyNamed,
@@ -21,13 +21,10 @@ import {
   withMore,
 } from './mod-list.js'
 import type { PlayedGame } from './played.js'
-import {
-  changedForPlayers,
-  ownersForPlayers,
-  ownersOfGoals,
-  ownersWithPlayers,
-  playersIn,
-} from './player-items.js'
+import { changedForPlayers, hasThingsOf, ownersForPlayers, ownersOfGoals, playersIn } from './player-items.js'
+
+/** Half of what a usual computer reads, so that a slower one needs no more than twice the time. */
+const BYTES_PER_MS = 25_000
 
 /** Call it after a game. Its worlds need these mods from now on. */
 export async function noteSeenMods(game: PlayedGame & Pick<GameStart, 'versionId'>): Promise<void> {
@@ -42,7 +39,7 @@ export async function noteSeenMods(game: PlayedGame & Pick<GameStart, 'versionId
     // Nobody misses those that were only tried, unless something of them is in the world.
     const tried = noted.mods.filter(mod => mod.triedFor !== undefined && own.some(({ id }) => id === mod.id))
     const jars = new Map(tried.map(({ id, file }) => [id, jarOf(folder, file)]))
-    const used = jars.size > 0 ? await usedIn(world, startedAt, jars) : []
+    const used = jars.size > 0 ? await usedIn(world, jars, { since: startedAt }) : []
     const known = noted.mods.map(({ triedFor, ...mod }) =>
       triedFor === undefined || used.includes(mod.id) ? mod : { ...mod, triedFor },
     )
@@ -75,13 +72,15 @@ async function othersSeenIn(
 
 /**
  * Players add mods, never build with them, and remove them again: nobody has to be warned of that. Looks once through each of
- * these worlds for those that are off or removed, until `mayGoOn` says no.
+ * these worlds for those that are off or removed, as far as there's time for all of it and `mayGoOn` agrees.
  */
 export async function forgetUnusedMods(
   instanceId: string,
   worlds: readonly string[],
-  mayGoOn: () => boolean,
+  longestMs: number,
+  mayGoOn = (): boolean => true,
 ): Promise<void> {
+  const end = performance.now() + longestMs
   for (const world of mostWanted(worlds)) {
     // A part of it may still be on its way.
     if (!wasOpenHereLast(world) && writtenAt(world) > Date.now() - LONGEST_COPY_MS) continue
@@ -92,10 +91,11 @@ export async function forgetUnusedMods(
       if (jar !== undefined) jars.set(mod.id, jar)
     }
     if (jars.size === 0) continue
-    // The others follow another time.
-    if (!mayGoOn()) return
+    const timeLeft = end - performance.now()
+    if ((await sizeOfPlaces(world)) / BYTES_PER_MS > timeLeft) continue
     const state = savedAt(world)
-    const used = await usedIn(world, 0, jars)
+    const used = await usedIn(world, jars, { longestMs: 2 * timeLeft, mayGoOn })
+    if (!mayGoOn()) return
     const noted = modsOf(world)
     if (!noted || savedAt(world) !== state) continue
     const judged = noted.mods.map(mod => {
@@ -107,20 +107,28 @@ export async function forgetUnusedMods(
 }
 
 /**
- * Which of these mods have left something in a world since that time, or may have. `jars` has their files by their ids, and the
- * result only ids.
+ * Which of these mods have left something in a world, or may have. `jars` has their files by their ids, and the result only
+ * ids.
  */
-async function usedIn(world: string, since: number, jars: ReadonlyMap<string, string>): Promise<string[]> {
-  const owners = new Map<string, readonly string[] | undefined>()
-  for (const [id, jar] of jars) owners.set(id, await ownersOfJar(jar))
-  const all = [...owners.values()].flatMap(names => names ?? [])
-  const inWorld = all.length > 0 ? await ownersSeenIn(world, since, all) : []
-  const players = playersIn(world, since)
-  const seen = new Set([...inWorld, ...ownersWithPlayers(players)])
+async function usedIn(
+  world: string,
+  jars: ReadonlyMap<string, string>,
+  search: { since?: number; longestMs?: number; mayGoOn?: () => boolean },
+): Promise<string[]> {
+  const names = new Map<string, readonly string[]>()
+  const nameless: string[] = []
+  for (const [id, jar] of jars) {
+    const owners = await ownersOfJar(jar)
+    if (owners) names.set(id, owners)
+    else nameless.push(id)
+  }
+  const players = playersIn(world, search.since ?? 0)
   const traces = { owners: [], blocks: [], classes: changedForPlayers(players) }
-  const isUsed = (id: string, jar: string) =>
-    owners.get(id)?.some(name => seen.has(name)) !== false || mods.mayHaveLeft(jar, traces)
-  return [...jars].flatMap(([id, jar]) => (isUsed(id, jar) ? id : []))
+  const withPlayers = [...jars].flatMap(([id, jar]) =>
+    hasThingsOf(players, names.get(id) ?? []) || mods.mayHaveLeft(jar, traces) ? id : [],
+  )
+  for (const id of withPlayers) names.delete(id)
+  return [...nameless, ...withPlayers, ...(await modsSeenIn(world, names, search))]
 }
 
 /** By the jar and its time, because each mod may be in many worlds. */
