@@ -29,6 +29,10 @@ const UNPACK: Partial<Record<number, (data: Buffer) => Promise<Buffer>>> = {
 }
 /** In a chunk, the name of a block is a text (8) called “Name”. */
 const NAME = Buffer.from('\x08\x00\x04Name', 'latin1')
+const COLON = 0x3a
+const OWN = Buffer.from('minecraft')
+/** By the number of a character. */
+const IS_IN_NAMES = Array.from({ length: 256 }, (_, code) => /[\w.-]/.test(String.fromCharCode(code)))
 /** As the game names blocks and all other things. */
 const ID = /^[\w.-]{1,64}:[\w./-]{1,200}$/
 
@@ -98,9 +102,8 @@ export async function modsSeenIn(
   const isOpen = () => seen.size < names.size && mayGoOn()
   const search = { folders: EVERYTHING, since, longestMs, mostRegions: Number.POSITIVE_INFINITY, isOpen }
   const isWhole = await readChunks(world, search, chunk => {
-    for (const [id, owners] of names) {
-      if (!seen.has(id) && owners.some(owner => chunk.includes(`${owner}:`))) seen.add(id)
-    }
+    const found = ownersNamedIn(chunk)
+    for (const [id, owners] of names) if (owners.some(owner => found.has(owner))) seen.add(id)
   })
   return isWhole ? seen : new Set(names.keys())
 }
@@ -207,6 +210,23 @@ async function readChunk(region: FileHandle, place: number): Promise<Buffer | un
 async function read(file: FileHandle, position: number, length: number): Promise<Buffer> {
   const { buffer, bytesRead } = await file.read(Buffer.alloc(length), 0, length, position)
   return buffer.subarray(0, bytesRead)
+}
+
+/** Whatever is in front of a colon there. To look for each mod by itself would take much longer. */
+function ownersNamedIn(chunk: Buffer): ReadonlySet<string> {
+  const found = new Set<string>()
+  for (let colon = chunk.indexOf(COLON); colon >= 0; colon = chunk.indexOf(COLON, colon + 1)) {
+    // Nearly all are the game's own.
+    const own = colon - OWN.length
+    if (own >= 0 && OWN.compare(chunk, own, colon) === 0) continue
+    let start = colon
+    while (start > 0 && IS_IN_NAMES[chunk[start - 1] ?? 0]) start -= 1
+    if (colon - start < 2) continue
+    const name = chunk.toString('latin1', start, colon)
+    // The length of a text stands right before it, and may look like a letter.
+    found.add(name).add(name.slice(1))
+  }
+  return found
 }
 
 function addNames(chunk: Buffer, names: Set<string>): void {
