@@ -206,7 +206,9 @@ async function launchNow(request: LaunchRequest): Promise<LaunchResult> {
       loader = (await installLoader(prepared)) ?? loader
     }
     const own = worldsIn(instances.gamePath(id)).filter(wasOpenHereLast)
-    await forgetUnusedMods(id, own, LONGEST_SEARCH_MS)
+    await attempt('Nobody knows which mods the worlds can do without', () =>
+      forgetUnusedMods(id, own, LONGEST_SEARCH_MS),
+    )
     const inGame = await modsInGame(id)
     await refuseRisks(game, inGame, request, loader && !loader.ok ? loader.reason : null)
     if (!isPlain) await updateFabricApi(id)
