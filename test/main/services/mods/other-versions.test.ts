@@ -106,6 +106,34 @@ test('a newer release that the player has given up stays off, whatever they swit
   assert.deepEqual(on(), ['oars-1.jar'])
 })
 
+test('a newer release that can’t run in an old version of the game is back after it', async () => {
+  const { id, dir } = emptyInstance()
+  const crop = { 'assets/farm/blockstates/crop.json': '' }
+  for (const [version, minecraft] of [
+    ['1', '>=1.20'],
+    ['2', '>=26.1'],
+  ] as const) {
+    writeFileSync(
+      join(dir, `farm-${version}.jar`),
+      fabricMod('farm', { version, depends: { minecraft } }, crop),
+    )
+  }
+  await mods.setEnabled(id, 'farm-1.jar', false)
+  instances.update(id, { version: '26.2' })
+  for (const [version, on] of [
+    ['1.21.11', 'farm-1.jar'],
+    ['26.2', 'farm-2.jar'],
+  ] as const) {
+    const before = instances.requireInstance(id).version
+    instances.update(id, { version })
+    await mods.fitToGame(id, before)
+    assert.deepEqual(
+      readdirSync(dir).filter(name => name.endsWith('.jar')),
+      [on],
+    )
+  }
+})
+
 test('of a mod that is there for several versions of the game, worlds only need the release that can run', async () => {
   const { id, dir } = emptyInstance()
   const boat = { 'assets/boats/blockstates/boat.json': '' }

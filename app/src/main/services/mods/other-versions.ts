@@ -6,7 +6,7 @@ import * as instances from '../instances.js'
 import { sharersOf } from './folder.js'
 import { list } from './library.js'
 import { ownNameOf } from './names.js'
-import { acceptedBy, lastUsed, newestFirst } from './passed-over.js'
+import { acceptedBy, lastUsed, newestFirst, wereSwapped } from './passed-over.js'
 import { setEnabled } from './switching.js'
 import { compareVersions, fits } from './version-ranges.js'
 
@@ -70,16 +70,17 @@ export async function fitToGame(instanceId: string, before: string): Promise<voi
       .filter(other => isReturn || !mod.addsContent || newestFirst(other, mod) <= 0)
     if (spares.length === 0) continue
     const accepted = await acceptedBy(mod, 'minecraft')
-    if ([game, ...others].some(version => fits(version, accepted))) continue
+    const canStay = [game, ...others].some(version => fits(version, accepted))
     const ranges = await Promise.all(spares.map(spare => acceptedBy(spare, 'minecraft')))
-    const spare = lastUsed(
-      spares.filter((spare, index) => !used.has(spare) && fits(game, ranges[index] ?? [])),
-    )
-    if (!spare) continue
+    const fitting = spares.filter((spare, index) => !used.has(spare) && fits(game, ranges[index] ?? []))
+    // It has only taken the place of a newer one, which can run again.
+    const replaced = fitting.find(spare => newestFirst(spare, mod) < 0 && wereSwapped(spare, mod))
+    const spare = canStay ? replaced : lastUsed(fitting)
+    if (!spare || (canStay && others.length > 0)) continue
     used.add(spare)
     await setEnabled(instanceId, spare.fileName, true)
     await setEnabled(instanceId, mod.fileName, false)
-    log.info(`${spare.fileName} takes the place of ${mod.fileName}, which can't run in ${game}`)
+    log.info(`In ${game}, ${spare.fileName} takes the place of ${mod.fileName}`)
   }
   // Counts the launcher's own changes, so that they aren't reported as somebody else's.
   await list(instanceId)

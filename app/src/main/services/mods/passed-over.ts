@@ -5,6 +5,7 @@ import { lookInto, readModMetadata } from './metadata.js'
 import { compareVersions, fits } from './version-ranges.js'
 
 const AT_ONCE_MS = 10 * 1000
+const SWAP_MS = 500
 
 /** The mods that aren't in the game, each with the names of those for whose sake. */
 export type PassedOver = ReadonlyMap<ListedMod, readonly string[]>
@@ -69,6 +70,11 @@ export function lastUsed(releases: readonly ListedMod[]): ListedMod | undefined 
     .map(({ mod }) => mod)
     .sort(newestFirst)
   return newest
+}
+
+/** Whether the launcher has switched one of them on and the other one off. Nobody does that so fast. */
+export function wereSwapped(one: ListedMod, other: ListedMod): boolean {
+  return one.enabled !== other.enabled && Math.abs(switchedAt(one) - switchedAt(other)) < SWAP_MS
 }
 
 /** When its file got its name, because that tells whether a mod is on. */

@@ -750,7 +750,7 @@ test('nobody is warned of a mod that is off or removed if nothing of it is in th
   writeFileSync(join(pathOf(id, 'Home'), 'playerdata', 'a.dat'), player)
   for (const name of ['boats', 'sky', 'tool-belt']) await mods.remove(id, `${name}-1.jar`)
   for (const name of ['carts', 'dragons']) await mods.setEnabled(id, `${name}-1.jar`, false)
-  await forgetUnusedMods(id, worldsIn(instances.gamePath(id)), 1000)
+  await forgetUnusedMods(id, worldsIn(instances.gamePath(id)), { longestMs: 1000 })
   const inGame = await modsInGame(id)
   const missed = async (world: string) =>
     (await missingIn(pathOf(id, world), inGame)).map(({ name }) => name).sort()

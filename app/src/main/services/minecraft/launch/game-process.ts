@@ -296,7 +296,11 @@ function lookBack(game: NotedGame): void {
   // With hundreds of worlds, that takes long, and the next game needn't wait.
   lookedBack
     .then(() =>
-      forgetUnusedMods(game.instanceId, worldsIn(game.folder ?? ''), LONGEST_SEARCH_MS, () => !running),
+      forgetUnusedMods(game.instanceId, worldsIn(game.folder ?? ''), {
+        longestMs: LONGEST_SEARCH_MS,
+        isLast: true,
+        mayGoOn: () => !running,
+      }),
     )
     .catch(error => log.warn(`Nobody knows which mods the worlds can do without: ${messageOf(error)}`))
 }

@@ -205,10 +205,13 @@ async function launchNow(request: LaunchRequest): Promise<LaunchResult> {
       refuseOtherVersion(prepared)
       loader = (await installLoader(prepared)) ?? loader
     }
-    const own = worldsIn(instances.gamePath(id)).filter(wasOpenHereLast)
-    await attempt('Nobody knows which mods the worlds can do without', () =>
-      forgetUnusedMods(id, own, LONGEST_SEARCH_MS),
-    )
+    // An answer is about what the question has named.
+    if (!request.risksWorlds) {
+      const own = worldsIn(instances.gamePath(id)).filter(wasOpenHereLast)
+      await attempt('Nobody knows which mods the worlds can do without', () =>
+        forgetUnusedMods(id, own, { longestMs: LONGEST_SEARCH_MS }),
+      )
+    }
     const inGame = await modsInGame(id)
     await refuseRisks(game, inGame, request, loader && !loader.ok ? loader.reason : null)
     if (!isPlain) await updateFabricApi(id)

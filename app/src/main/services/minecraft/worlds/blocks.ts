@@ -90,14 +90,14 @@ export async function blocksAround(
 }
 
 /**
- * Which of these mods have left anything there: blocks, things in chests, creatures. All of them, if not everything could be
- * read. `names` has what is in front of the colon in the names of their things, by their ids.
+ * Which of these mods have left anything there: blocks, things in chests, creatures. Undefined if not everything could be
+ * read, and nobody knows of them all. `names` has what is in front of the colon in the names of their things, by their ids.
  */
 export async function modsSeenIn(
   world: string,
   names: ReadonlyMap<string, readonly string[]>,
   { since = 0, longestMs = LONGEST_SEARCH_MS, mayGoOn = (): boolean => true } = {},
-): Promise<ReadonlySet<string>> {
+): Promise<readonly string[] | undefined> {
   const seen = new Set<string>()
   const isOpen = () => seen.size < names.size && mayGoOn()
   const search = { folders: EVERYTHING, since, longestMs, mostRegions: Number.POSITIVE_INFINITY, isOpen }
@@ -105,7 +105,7 @@ export async function modsSeenIn(
     const found = ownersNamedIn(chunk)
     for (const [id, owners] of names) if (owners.some(owner => found.has(owner))) seen.add(id)
   })
-  return isWhole ? seen : new Set(names.keys())
+  return isWhole || seen.size === names.size ? [...seen] : undefined
 }
 
 /** How much `modsSeenIn` has to read, in bytes. */

@@ -23,6 +23,14 @@ import {
 import type { PlayedGame } from './played.js'
 import { changedForPlayers, hasThingsOf, ownersForPlayers, ownersOfGoals, playersIn } from './player-items.js'
 
+interface SearchLimits {
+  longestMs: number
+  isLast?: boolean
+  mayGoOn?: () => boolean
+}
+
+/** Worlds that couldn't be read to the end, with the state in which they were. */
+const tooLong = new Set<string>()
 /** Half of what a usual computer reads, so that a slower one needs no more than twice the time. */
 const BYTES_PER_MS = 25_000
 
@@ -39,7 +47,7 @@ export async function noteSeenMods(game: PlayedGame & Pick<GameStart, 'versionId
     // Nobody misses those that were only tried, unless something of them is in the world.
     const tried = noted.mods.filter(mod => mod.triedFor !== undefined && own.some(({ id }) => id === mod.id))
     const jars = new Map(tried.map(({ id, file }) => [id, jarOf(folder, file)]))
-    const used = jars.size > 0 ? await usedIn(world, jars, { since: startedAt }) : []
+    const used = jars.size > 0 ? ((await usedIn(world, jars, { since: startedAt })) ?? [...jars.keys()]) : []
     const known = noted.mods.map(({ triedFor, ...mod }) =>
       triedFor === undefined || used.includes(mod.id) ? mod : { ...mod, triedFor },
     )
@@ -72,13 +80,13 @@ async function othersSeenIn(
 
 /**
  * Players add mods, never build with them, and remove them again: nobody has to be warned of that. Looks once through each of
- * these worlds for those that are off or removed, as far as there's time for all of it and `mayGoOn` agrees.
+ * these worlds for those that are off or removed, as long as `mayGoOn` agrees. With `isLast`, it gives up worlds that take too
+ * long, and they go on needing these mods.
  */
 export async function forgetUnusedMods(
   instanceId: string,
   worlds: readonly string[],
-  longestMs: number,
-  mayGoOn = (): boolean => true,
+  { longestMs, isLast = false, mayGoOn = (): boolean => true }: SearchLimits,
 ): Promise<void> {
   const end = performance.now() + longestMs
   for (const world of mostWanted(worlds)) {
@@ -92,12 +100,15 @@ export async function forgetUnusedMods(
     }
     if (jars.size === 0) continue
     const timeLeft = end - performance.now()
-    if ((await sizeOfPlaces(world)) / BYTES_PER_MS > timeLeft) continue
     const state = savedAt(world)
-    const used = await usedIn(world, jars, { longestMs: 2 * timeLeft, mayGoOn })
+    const key = `${state} ${world}`
+    if ((tooLong.has(key) && !isLast) || (await sizeOfPlaces(world)) / BYTES_PER_MS > timeLeft) continue
+    const found = await usedIn(world, jars, { longestMs: 2 * timeLeft, mayGoOn })
     if (!mayGoOn()) return
+    if (!found) tooLong.add(key)
+    const used = found ?? (isLast ? [...jars.keys()] : undefined)
     const noted = modsOf(world)
-    if (!noted || savedAt(world) !== state) continue
+    if (!used || !noted || savedAt(world) !== state) continue
     const judged = noted.mods.map(mod => {
       if (!jars.has(mod.id)) return mod
       return used.includes(mod.id) ? { ...mod, isUsed: true } : { ...mod, triedFor: 0 }
@@ -107,14 +118,14 @@ export async function forgetUnusedMods(
 }
 
 /**
- * Which of these mods have left something in a world, or may have. `jars` has their files by their ids, and the result only
- * ids.
+ * Which of these mods have left something in a world, or may have; undefined if it couldn't be read to the end. `jars` has
+ * their files by their ids, and the result only ids.
  */
 async function usedIn(
   world: string,
   jars: ReadonlyMap<string, string>,
   search: { since?: number; longestMs?: number; mayGoOn?: () => boolean },
-): Promise<string[]> {
+): Promise<string[] | undefined> {
   const names = new Map<string, readonly string[]>()
   const nameless: string[] = []
   for (const [id, jar] of jars) {
@@ -128,7 +139,8 @@ async function usedIn(
     hasThingsOf(players, names.get(id) ?? []) || mods.mayHaveLeft(jar, traces) ? id : [],
   )
   for (const id of withPlayers) names.delete(id)
-  return [...nameless, ...withPlayers, ...(await modsSeenIn(world, names, search))]
+  const seen = await modsSeenIn(world, names, search)
+  return seen && [...nameless, ...withPlayers, ...seen]
 }
 
 /** By the jar and its time, because each mod may be in many worlds. */

@@ -70,6 +70,8 @@ export async function itemRisk(instanceId: string, inGame: GameMods): Promise<Ri
     savedAt(world) < bornAt(world)
       ? all.find(other => bornAt(other) < bornAt(world) && isCopyOf(world, other))
       : undefined
+  const isCopied = (world: string) =>
+    all.some(other => originalOf(other) === world && savedAt(other) === savedAt(world))
   // They compare the two in the next days.
   const isBackup = (world: string) =>
     originalOf(world) !== undefined && bornAt(world) < Date.now() - TWO_WEEKS_MS
@@ -79,7 +81,7 @@ export async function itemRisk(instanceId: string, inGame: GameMods): Promise<Ri
     const original = originalOf(world)
     // The question is about that one.
     if (original !== undefined && isOld(original)) continue
-    if (isPlain(world) || !(await hasThingsOfMods(world))) continue
+    if (isPlain(world) || isCopied(world) || !(await hasThingsOfMods(world))) continue
     worlds.push(world)
     const missing = await missingIn(world, inGame)
     for (const { id, name } of (await needsOf(world, inGame)).mods) {
