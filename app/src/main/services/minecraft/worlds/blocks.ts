@@ -42,6 +42,15 @@ export interface Chunk {
   z: number
 }
 
+interface RegionSearch {
+  /** Chunks that were saved earlier are left out. */
+  since: number
+  end: number
+  isWanted?: (place: Chunk) => boolean
+  /** There may not be time for all of it. */
+  isSample?: boolean
+}
+
 interface Search {
   folders: readonly string[]
   /** Chunks that were saved earlier are left out. */
@@ -83,7 +92,9 @@ export async function blocksAround(
     for (const file of new Set(OVERWORLD.flatMap(folder => files.map(name => join(world, folder, name))))) {
       const end = performance.now() + LONGEST_MS
       // Most aren't there.
-      await readRegion(file, since, end, chunk => addNames(chunk, names), isNear).catch(() => {})
+      await readRegion(file, { since, end, isWanted: isNear }, chunk => addNames(chunk, names)).catch(
+        () => {},
+      )
     }
   }
   return names
@@ -144,7 +155,8 @@ async function readChunks(world: string, search: Search, look: (chunk: Buffer) =
     const shares = Number.isFinite(mostRegions) ? Math.min(mostRegions, saved.length) : 1
     const limit = Math.min(end, performance.now() + longestMs / shares)
     // The game can play with damaged ones.
-    const read = await readRegion(file, since, limit, look).catch(() => undefined)
+    const region = { since, end: limit, isSample: Number.isFinite(mostRegions) }
+    const read = await readRegion(file, region, look).catch(() => undefined)
     isWhole &&= read?.isWhole === true
     if (read?.count !== 0) used += 1
   }
@@ -159,10 +171,8 @@ export function ownersOf(names: Iterable<string>): string[] {
 /** Tells how many chunks of a region were read until that time. */
 async function readRegion(
   file: string,
-  since: number,
-  end: number,
+  { since, end, isWanted = () => true, isSample = false }: RegionSearch,
   look: (chunk: Buffer) => void,
-  isWanted: (place: Chunk) => boolean = () => true,
 ): Promise<{ count: number; isWhole: boolean }> {
   const region = await open(file)
   try {
@@ -180,7 +190,8 @@ async function readRegion(
     const saved = chunks
       // These times are whole seconds.
       .filter(({ sector, savedAt, place }) => sector > 0 && savedAt >= since - 1000 && isWanted(place))
-      .map(chunk => ({ ...chunk, turn: Math.random() }))
+      // Old disks need long for each leap.
+      .map(chunk => ({ ...chunk, turn: isSample ? Math.random() : chunk.sector }))
       .sort((one, other) => one.turn - other.turn)
     let count = 0
     let isWhole = true
