@@ -16,9 +16,15 @@ const CONTENT = [
   // Both give players more places for items, which are empty after a game without them.
   /^data\/(trinkets\/slots|accessories\/slot)\/./,
 ]
-/** Blocks of newer versions under the game's own name, higher worlds, and more places for items hold things of the game itself. */
-const NAMELESS =
-  /^assets\/minecraft\/blockstates\/|(?:^|\/)data\/[^/]+\/dimension_type\/|^data\/(?:trinkets\/slots|accessories\/slot)\//
+/**
+ * Blocks of newer versions under the game's own name, other landscapes of its own, higher worlds, and more places for items:
+ * all of these consist of the game's own things.
+ */
+const NAMELESS = [
+  /^assets\/minecraft\/blockstates\//,
+  /(?:^|\/)data\/(?:minecraft\/worldgen|[^/]+\/dimension_type)\//,
+  /^data\/(?:trinkets\/slots|accessories\/slot)\//,
+]
 const OWNER = /(?:^|\/)(?:assets|data)\/([^/]+)\//
 const ITEM = /^assets\/(?!minecraft\/)[^/]+\/(items|models\/item)\/./
 /** Mods that players needn't have to join a server keep their names with their data. */
@@ -53,7 +59,7 @@ export async function ownersInWorlds(jarPath: string): Promise<string[] | undefi
   try {
     for await (const archive of archivesIn(jarPath)) {
       const files = archive.fileNames()
-      if (files.some(name => NAMELESS.test(name))) return undefined
+      if (files.some(name => NAMELESS.some(pattern => pattern.test(name)))) return undefined
       isContent ||= addsContent(archive)
       const content = files.filter(name => CONTENT.some(pattern => pattern.test(name)))
       owners.push(...content.flatMap(name => OWNER.exec(name)?.[1] ?? []))

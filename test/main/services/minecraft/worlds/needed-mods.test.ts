@@ -726,7 +726,7 @@ test('a world that no longer tells how long it was played needs what it has had 
   assert.deepEqual(await missing(id), ['dragons: gone'])
 })
 
-test('nobody is warned of a mod that is off or removed if nothing of it is in the world', async () => {
+test('nobody is warned of a mod that is off or removed if nothing of it is in the world', async t => {
   const { id, dir } = emptyInstance()
   for (const name of ['boats', 'carts', 'dragons', 'tool-belt']) add(dir, name)
   const higher = { 'data/minecraft/dimension_type/overworld.json': '{}' }
@@ -750,7 +750,11 @@ test('nobody is warned of a mod that is off or removed if nothing of it is in th
   writeFileSync(join(pathOf(id, 'Home'), 'playerdata', 'a.dat'), player)
   for (const name of ['boats', 'sky', 'tool-belt']) await mods.remove(id, `${name}-1.jar`)
   for (const name of ['carts', 'dragons']) await mods.setEnabled(id, `${name}-1.jar`, false)
+  // Until then, a part of the worlds could still be missing.
+  const tomorrow = Date.now() + 24 * 3_600_000
+  const clock = t.mock.method(Date, 'now', () => tomorrow)
   await forgetUnusedMods(id, worldsIn(instances.gamePath(id)), { longestMs: 1000 })
+  clock.mock.restore()
   const inGame = await modsInGame(id)
   const missed = async (world: string) =>
     (await missingIn(pathOf(id, world), inGame)).map(({ name }) => name).sort()

@@ -33,7 +33,7 @@ export interface MissingMod {
   lack: Lack
   /** The player has already opened the world without it. */
   wasMissed?: boolean
-  /** Something of it may be there: somebody has looked. */
+  /** Something of it was seen there. */
   isUsed?: boolean
 }
 

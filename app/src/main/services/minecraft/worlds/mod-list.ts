@@ -57,7 +57,7 @@ export interface NeededMod {
   missedAt?: number
   /** The world has only had it for so many ticks, and nobody has seen anything of it there. */
   triedFor?: number
-  /** Something of it may be there: somebody has looked. */
+  /** Whether something of it was seen there. False if the launcher has looked, and couldn't read everything. */
   isUsed?: boolean
 }
 
@@ -143,7 +143,7 @@ function readMod(value: unknown): NeededMod | undefined {
     missedSince: numberOf(missedSince),
     missedAt: numberOf(missedAt),
     triedFor: numberOf(triedFor),
-    isUsed: isUsed === true || undefined,
+    isUsed: typeof isUsed === 'boolean' ? isUsed : undefined,
   })
 }
 

@@ -11,6 +11,7 @@ import {
   FORGE,
   GAME,
   isOnlyNamed,
+  isSameId,
   modsOf,
   type NeededMod,
   type NotedMods,
@@ -66,11 +67,15 @@ export async function needsOf(world: string, game: GameMods): Promise<NotedMods>
   const isNew = isNewHere(world)
   const owners = isListed(world) || isPlain(world) ? undefined : await ownersIn(world)
   const strange = await strangeMods(world, game, owners)
+  // It may have been used elsewhere since.
+  const known = (noted?.mods ?? []).map(({ triedFor, ...mod }) =>
+    triedFor === undefined || strange.some(({ id }) => isSameId(id, mod.id)) ? mod : { ...mod, triedFor },
+  )
   return {
     ...(noted && !isNew ? noted : { ...brought, ...noted }),
     searched,
     ...(owners && { hasTraces: owners.length > 0 }),
-    mods: withoutRepeats([...(noted?.mods ?? []), ...(isNew ? brought.mods : []), ...strange]),
+    mods: withoutRepeats([...known, ...(isNew ? brought.mods : []), ...strange]),
   }
 }
 

@@ -2,7 +2,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { GameStart } from '../../../../shared/records/launch.js'
-import { changedAt } from '../../../util/file-times.js'
+import { bornAt, changedAt } from '../../../util/file-times.js'
 import { worldsIn } from '../../instance-removal.js'
 import * as mods from '../../mods/index.js'
 import { paths } from '../../paths.js'
@@ -91,10 +91,12 @@ export async function forgetUnusedMods(
   const end = performance.now() + longestMs
   for (const world of mostWanted(worlds)) {
     // A part of it may still be on its way.
-    if (!wasOpenHereLast(world) && writtenAt(world) > Date.now() - LONGEST_COPY_MS) continue
+    const cameAt = Math.max(bornAt(world), wasOpenHereLast(world) ? 0 : writtenAt(world))
+    if (cameAt > Date.now() - LONGEST_COPY_MS) continue
     const jars = new Map<string, string>()
     for (const mod of modsOf(world)?.mods ?? []) {
-      const isSettled = mod.isUsed || mod.triedFor !== undefined || mod.missedSince !== undefined
+      const isSettled =
+        mod.isUsed !== undefined || mod.triedFor !== undefined || mod.missedSince !== undefined
       const jar = isSettled || isOnlyNamed(mod) ? undefined : mods.unusedFile(instanceId, mod.file)
       if (jar !== undefined) jars.set(mod.id, jar)
     }
@@ -106,12 +108,12 @@ export async function forgetUnusedMods(
     const found = await usedIn(world, jars, { longestMs: 2 * timeLeft, mayGoOn })
     if (!mayGoOn()) return
     if (!found) tooLong.add(key)
-    const used = found ?? (isLast ? [...jars.keys()] : undefined)
     const noted = modsOf(world)
-    if (!used || !noted || savedAt(world) !== state) continue
+    if (!(found || isLast) || !noted || savedAt(world) !== state) continue
     const judged = noted.mods.map(mod => {
       if (!jars.has(mod.id)) return mod
-      return used.includes(mod.id) ? { ...mod, isUsed: true } : { ...mod, triedFor: 0 }
+      if (!found) return { ...mod, isUsed: false }
+      return found.includes(mod.id) ? { ...mod, isUsed: true } : { ...mod, triedFor: 0 }
     })
     noteMods(world, { ...noted, mods: judged })
   }

@@ -37,6 +37,7 @@ export interface KnownRisks {
 const SITTING_MS = 60 * 60 * 1000
 export const EVENING_MS = 8 * 60 * 60 * 1000
 const WEEK_MS = 7 * 24 * 60 * 60 * 1000
+const MORNING_MS = 6 * 60 * 60 * 1000
 const TWO_MONTHS_MS = 60 * 24 * 60 * 60 * 1000
 /**
  * These come and go with the version or the account that the player has chosen, so their answers stay without them, some even
@@ -92,7 +93,7 @@ export function refuseUnknown(
   const reminder = recalled.flatMap(({ reminder }) => reminder || []).join(' ')
   if (unknown.length > 0) throw ask(instanceId, unknown, reminder)
 
-  const isNewWeek = Math.floor(lastGame / WEEK_MS) !== Math.floor(Date.now() / WEEK_MS)
+  const isNewWeek = weekOf(lastGame) !== weekOf(Date.now())
   const isDue = recalled.some(({ isMinor, reminder, stake }) => {
     if (!reminder) return false
     const until = Math.min(...stake.map(untilOf))
@@ -102,6 +103,12 @@ export function refuseUnknown(
     return isAfterBreak && (isNewWeek || until > Date.now() + TWO_MONTHS_MS - WEEK_MS)
   })
   return { stake: risks.flatMap(({ stake }) => stake), reminder: isDue && !risksWorlds ? reminder : '' }
+}
+
+/** Each begins early in the morning, because nobody plays then. */
+function weekOf(time: number): number {
+  const offset = new Date(time).getTimezoneOffset() * 60_000
+  return Math.floor((time - offset - MORNING_MS) / WEEK_MS)
 }
 
 /** The player has agreed to everything that the last question was about. */

@@ -19,7 +19,7 @@ import * as fabric from '../../install/fabric.js'
 import type { GameMods } from '../game-mods.js'
 import { type Lack, type MissingMod, missingIn } from '../missing-mods.js'
 import { modsOf, openHereAt, plain } from '../mod-list.js'
-import { mayHaveMods } from '../needed-mods.js'
+import { mayHaveMods, needsOf } from '../needed-mods.js'
 import { AFTER_LOOK, type Risk } from './agreed.js'
 import { isWanted, someOf, stakeOf, theseOf, worldNames } from './wording.js'
 
@@ -68,6 +68,8 @@ type Loss = keyof typeof LOSSES
 
 interface LostMod extends MissingMod {
   world: string
+  /** What else this world needs. */
+  present: readonly string[]
   loss: Loss
 }
 
@@ -81,9 +83,14 @@ export async function modRisks(
   const isKnown = (lack: Lack) =>
     searchRound ? lack !== 'gone' : lack === 'off' && modBisect.searchAround(instanceId) !== null
   const missing = await Promise.all(
-    openableWorlds(instanceId, inGame).map(async world =>
-      (await missingIn(world, inGame)).map(mod => ({ ...mod, world, loss: lossOf(mod.lack, world) })),
-    ),
+    openableWorlds(instanceId, inGame).map(async world => {
+      const mods = await missingIn(world, inGame)
+      const others = (await needsOf(world, inGame)).mods.filter(
+        ({ id, triedFor }) => triedFor === undefined && !mods.some(mod => mod.id === id),
+      )
+      const present = others.map(({ id }) => plain(id)).sort()
+      return mods.map(mod => ({ ...mod, world, present, loss: lossOf(mod.lack, world) }))
+    }),
   )
   const lost = missing.flat().filter(({ lack }) => !isKnown(lack))
   return (['mods', 'older', 'brought'] as const).flatMap(loss => {
@@ -95,11 +102,11 @@ export async function modRisks(
 function lossRisk(loss: Loss, lost: readonly LostMod[], instanceId: string, inGame: GameMods): Risk {
   const worlds = [...new Set(lost.map(({ world }) => world))]
   const names = lost.map(({ name }) => name)
-  // Whoever has got some of them back may think that all are there, and is asked about the others.
-  const lacks = worlds.map(world => {
-    const ids = lost.filter(mod => mod.world === world).map(({ id }) => plain(id))
-    return `${markOf(world)} without ${[...new Set(ids)].sort().join(', ')}`
-  })
+  const lacks = lost.flatMap(({ id, world, present }) => [
+    `${markOf(world)} without ${plain(id)}`,
+    // Whoever has got some of them back may think that all are there, and is asked about the others.
+    ...(present.length > 0 ? [`${markOf(world)} with ${present.join(', ')}`] : []),
+  ])
   const whatIsLost = `If you open ${theseOf(instanceId, worlds)} now, ${LOSSES[loss]} there is lost.`
   const isDecided = lost.every(({ lack, wasMissed }) => LONG_MISSED.includes(lack) || wasMissed)
   const areUnplayed = worlds.every(isUnplayed)
@@ -123,7 +130,11 @@ function lossRisk(loss: Loss, lost: readonly LostMod[], instanceId: string, inGa
         reminder: wanted.some(isSure) ? `${whatIsLost} Not in this game: ${someOf(names)}.` : '',
       }),
     stake: [
-      ...stakeOf(loss === 'older' ? 'older' : 'mods', wasOpen ? [...lacks, AFTER_LOOK] : lacks, []),
+      ...stakeOf(
+        loss === 'older' ? 'older' : 'mods',
+        [...new Set(lacks), ...(wasOpen ? [AFTER_LOOK] : [])],
+        [],
+      ),
       // In another version, the mods may be able to run.
       ...(areUnplayed ? [] : stakeOf('game', [inGame.gameVersion], [])),
     ],
