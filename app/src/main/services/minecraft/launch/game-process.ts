@@ -102,6 +102,8 @@ const log = logger.scope('launch')
 let running: RunningGame | undefined
 /** Whether the game of an earlier launcher is still running. Some systems take seconds to answer. */
 let orphanRuns: Promise<boolean> = Promise.resolve(false)
+/** The last game, as long as nobody waits for the next one. */
+let lookedAfter: NotedGame | undefined
 /** Until the launcher has looked into the worlds of the last game. */
 let lookedBack: Promise<unknown> = Promise.resolve()
 /** That game, until the system has answered. */
@@ -173,6 +175,7 @@ export async function startGame(spec: LaunchSpec, check = () => {}, onStart = ()
 
 /** Resolves once it is known that no other game runs. Rejects if one does. */
 export async function lastGameEnded(): Promise<void> {
+  lookedAfter = undefined
   await orphanRuns
   await lookedBack
   if (running) throw new Error('The game is still running. Close it before you start it again.')
@@ -290,6 +293,7 @@ export async function endGame(): Promise<void> {
 
 /** The next game must know what this one has left in its worlds. */
 function lookBack(game: NotedGame): void {
+  lookedAfter = game
   lookedBack = noteSeenMods(game).catch(error =>
     log.warn(`Nobody knows whose blocks are in the worlds: ${messageOf(error)}`),
   )
@@ -299,7 +303,7 @@ function lookBack(game: NotedGame): void {
       forgetUnusedMods(game.instanceId, worldsIn(game.folder ?? ''), {
         longestMs: LONGEST_SEARCH_MS,
         isLast: true,
-        mayGoOn: () => !running,
+        mayGoOn: () => !running && game === lookedAfter,
       }),
     )
     .catch(error => log.warn(`Nobody knows which mods the worlds can do without: ${messageOf(error)}`))
