@@ -18,6 +18,8 @@ export interface Risk {
   isMinor?: boolean
   /** Whole worlds are lost, so the player is asked each evening. */
   isGrave?: boolean
+  /** The game itself tells something like it, so a week of reminders is enough. */
+  isToldByGame?: boolean
   /**
    * The player is told again when the game starts without a question, because they may open their worlds now. Once they have
    * agreed on two days, that’s each evening for a week, and then once a week. If it's empty, only the question comes again, two
@@ -94,13 +96,13 @@ export function refuseUnknown(
   if (unknown.length > 0) throw ask(instanceId, unknown, reminder)
 
   const isNewWeek = weekOf(lastGame) !== weekOf(Date.now())
-  const isDue = recalled.some(({ isMinor, reminder, stake }) => {
+  const isDue = recalled.some(({ isMinor, isToldByGame, reminder, stake }) => {
     if (!reminder) return false
     const until = Math.min(...stake.map(untilOf))
     const isSettled = until > Date.now() + EVENING_MS
     if (!isSettled) return isAfterBreak || !isMinor
     // Later, it’s mostly about worlds that the player has given up.
-    return isAfterBreak && (isNewWeek || until > Date.now() + TWO_MONTHS_MS - WEEK_MS)
+    return isAfterBreak && ((isNewWeek && !isToldByGame) || until > Date.now() + TWO_MONTHS_MS - WEEK_MS)
   })
   return { stake: risks.flatMap(({ stake }) => stake), reminder: isDue && !risksWorlds ? reminder : '' }
 }

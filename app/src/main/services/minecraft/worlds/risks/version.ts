@@ -95,6 +95,8 @@ export async function itemRisk(instanceId: string, inGame: GameMods): Promise<Ri
     // Players agree while they don't open these worlds, because some mods aren't ready for this version.
     stake: stakeOf('items', [...passed, ...present, ...worlds.map(worthOf)], []),
     isMinor: true,
+    // It offers a copy of each world that an older version has saved.
+    isToldByGame: true,
     // Whoever doesn't open them, as they're told, may do so weeks later.
     ...(worlds.some(world => isWanted(world) && !isBackup(world)) && {
       reminder: `${whatIsLost} Copy these worlds first.`,
