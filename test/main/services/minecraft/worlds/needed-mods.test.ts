@@ -474,7 +474,7 @@ test('who has agreed to play without a mod isn’t asked about worlds that were 
   await assert.rejects(refuseMissingMods(own.id, {}), { code: 'E_WORLDS', message: /“Harbour”/ })
 })
 
-test('who gets some of their mods back is asked about the others, even if they have agreed to play without any', async () => {
+test('who gets some of their mods back is asked about the others, even if they have agreed to play without any', async t => {
   const { id, dir } = emptyInstance()
   for (const name of ['boats', 'carts']) add(dir, name)
   await play(id, ['Home'])
@@ -482,6 +482,10 @@ test('who gets some of their mods back is asked about the others, even if they h
   await assert.rejects(refuseMissingMods(id, {}), { code: 'E_WORLDS', message: /these: boats, carts\./ })
   await refuseMissingMods(id, { risksWorlds: true })
   add(dir, 'boats')
+  // Whoever looks for a broken mod starts the game again and again.
+  await refuseMissingMods(id, {})
+  const later = Date.now() + 40 * 60_000
+  t.mock.method(Date, 'now', () => later)
   await assert.rejects(refuseMissingMods(id, {}), { code: 'E_WORLDS', message: /these: carts\./ })
 })
 

@@ -7,7 +7,17 @@ import { lastRisks } from '../../../instance-recovery.js'
 import * as instances from '../../../instances.js'
 
 export type RiskKind =
-  'folder' | 'version' | 'older' | 'mods' | 'game' | 'forge' | 'loader' | 'search' | 'player' | 'items'
+  | 'folder'
+  | 'version'
+  | 'older'
+  | 'mods'
+  | 'game'
+  | 'forge'
+  | 'loader'
+  | 'search'
+  | 'player'
+  | 'items'
+  | 'present'
 
 export interface Risk {
   /** For the player. */
@@ -35,6 +45,12 @@ export interface KnownRisks {
   reminder: string
 }
 
+/**
+ * A stake also names the mods that are there. Whoever has got some back may think that all are, and is asked about the others.
+ * But players who look for a broken mod switch one after the other: soon after an answer, they’re only reminded.
+ */
+const PRESENT: RiskKind = 'present'
+const JUST_MS = 30 * 60 * 1000
 /** Whoever only wants to play on a server may open their worlds after a break. */
 const SITTING_MS = 60 * 60 * 1000
 export const EVENING_MS = 8 * 60 * 60 * 1000
@@ -72,6 +88,8 @@ const agreed = new Map<string, Map<string, number>>()
 /** What the last question about each instance told the player, and for how long an answer counts. */
 const asked = new Map<string, { stake: readonly string[]; term: Term }>()
 
+const answeredAt = new Map<string, number>()
+
 /** Throws if there is a risk that the player doesn't know. */
 export function refuseUnknown(
   instanceId: string,
@@ -83,8 +101,10 @@ export function refuseUnknown(
   const untilOf = (part: string) => known.get(answerTo(part)) ?? 0
   const lastGame = instances.requireInstance(lastPlayedWith(instanceId)).lastPlayed
   const isAfterBreak = lastGame < Date.now() - SITTING_MS
+  const hasJustAnswered = (answeredAt.get(instanceId) ?? 0) > Date.now() - JUST_MS
   const isKnown = ({ stake, isMinor }: Risk) =>
     stake.every(part => {
+      if (kindOf(part) === PRESENT && hasJustAnswered) return true
       const until = untilOf(part)
       const isFresh = until - EVENING_MS > Date.now() - SITTING_MS
       return until > Date.now() && (isMinor || isFresh || !isAfterBreak)
@@ -98,6 +118,7 @@ export function refuseUnknown(
   const isNewWeek = weekOf(lastGame) !== weekOf(Date.now())
   const isDue = recalled.some(({ isMinor, isToldByGame, reminder, stake }) => {
     if (!reminder) return false
+    if (stake.some(part => untilOf(part) === 0)) return true
     const until = Math.min(...stake.map(untilOf))
     const isSettled = until > Date.now() + EVENING_MS
     if (!isSettled) return isAfterBreak || !isMinor
@@ -116,6 +137,7 @@ function weekOf(time: number): number {
 /** The player has agreed to everything that the last question was about. */
 function noteAnswer(instanceId: string, isForGood = false): void {
   const { stake, term } = asked.get(instanceId) ?? { stake: [], term: 'evening' }
+  if (stake.length > 0) answeredAt.set(instanceId, Date.now())
   const until = Math.min(Date.now() + TERMS[isForGood ? 'always' : term].ms, FOR_GOOD)
   for (const part of stake) agreedTo(instanceId).set(answerTo(part), until)
 }

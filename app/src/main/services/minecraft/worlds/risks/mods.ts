@@ -102,11 +102,10 @@ export async function modRisks(
 function lossRisk(loss: Loss, lost: readonly LostMod[], instanceId: string, inGame: GameMods): Risk {
   const worlds = [...new Set(lost.map(({ world }) => world))]
   const names = lost.map(({ name }) => name)
-  const lacks = lost.flatMap(({ id, world, present }) => [
-    `${markOf(world)} without ${plain(id)}`,
-    // Whoever has got some of them back may think that all are there, and is asked about the others.
-    ...(present.length > 0 ? [`${markOf(world)} with ${present.join(', ')}`] : []),
-  ])
+  const lacks = lost.map(({ id, world }) => `${markOf(world)} without ${plain(id)}`)
+  const present = lost.flatMap(({ world, present }) =>
+    present.length > 0 ? `${markOf(world)} with ${present.join(', ')}` : [],
+  )
   const whatIsLost = `If you open ${theseOf(instanceId, worlds)} now, ${LOSSES[loss]} there is lost.`
   const isDecided = lost.every(({ lack, wasMissed }) => LONG_MISSED.includes(lack) || wasMissed)
   const areUnplayed = worlds.every(isUnplayed)
@@ -136,6 +135,7 @@ function lossRisk(loss: Loss, lost: readonly LostMod[], instanceId: string, inGa
         [],
       ),
       // In another version, the mods may be able to run.
+      ...stakeOf('present', [...new Set(present)], []),
       ...(areUnplayed ? [] : stakeOf('game', [inGame.gameVersion], [])),
     ],
   }
