@@ -95,8 +95,7 @@ export async function forgetUnusedMods(
     if (cameAt > Date.now() - LONGEST_COPY_MS) continue
     const jars = new Map<string, string>()
     for (const mod of modsOf(world)?.mods ?? []) {
-      const isSettled =
-        mod.isUsed !== undefined || mod.triedFor !== undefined || mod.missedSince !== undefined
+      const isSettled = mod.isUsed !== undefined || mod.triedFor !== undefined
       const jar = isSettled || isOnlyNamed(mod) ? undefined : mods.unusedFile(instanceId, mod.file)
       if (jar !== undefined) jars.set(mod.id, jar)
     }
