@@ -1,4 +1,4 @@
-/** Finds out after a game which mods have left something in its worlds, even if nothing in their jars tells that they could. */
+/** Finds out which mods have left something in worlds: some do though nothing in their jars tells, and others never do. */
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { GameStart } from '../../../../shared/records/launch.js'

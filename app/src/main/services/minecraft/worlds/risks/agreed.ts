@@ -87,7 +87,7 @@ type Term = keyof typeof TERMS
 const agreed = new Map<string, Map<string, number>>()
 /** What the last question about each instance told the player, and for how long an answer counts. */
 const asked = new Map<string, { stake: readonly string[]; term: Term }>()
-
+/** When the player has answered last, by instance. */
 const answeredAt = new Map<string, number>()
 
 /** Throws if there is a risk that the player doesn't know. */
