@@ -9,6 +9,27 @@ import { fabricMod, startLibrary } from './mods-folder.js'
 
 const { emptyInstance } = startLibrary()
 
+/** Adds a mod in several releases, each for other versions of the game. */
+function addReleases(dir: string, id: string, games: Record<string, string>, files = {}): void {
+  for (const [version, minecraft] of Object.entries(games)) {
+    writeFileSync(
+      join(dir, `${id}-${version}.jar`),
+      fabricMod(id, { version, depends: { minecraft } }, files),
+    )
+  }
+}
+
+async function changeVersion(id: string, version: string): Promise<void> {
+  const before = instances.requireInstance(id).version
+  instances.update(id, { version })
+  await mods.fitToGame(id, before)
+}
+
+/** The files of mods that are on. */
+function modsOn(dir: string): string[] {
+  return readdirSync(dir).filter(name => name.endsWith('.jar'))
+}
+
 test('a new version replaces what can’t run in this game, and the player decides about the rest', async () => {
   const { id, dir } = emptyInstance()
   instances.update(id, { version: '1.21.11' })
@@ -48,9 +69,7 @@ test('a new version replaces what can’t run in this game, and the player decid
     ['1.20', 'gone-new.jar.disabled'],
     ['1.21.11', 'gone.jar.disabled'],
   ] as const) {
-    const before = instances.requireInstance(id).version
-    instances.update(id, { version })
-    await mods.fitToGame(id, before)
+    await changeVersion(id, version)
     assert.deepEqual(off(), [expected], 'who returns to an earlier version of the game has its mods')
   }
 })
@@ -70,20 +89,13 @@ test('worlds get an older version of a mod only on the way back to an earlier ve
   ] as const) {
     instances.update(id, { version })
     await mods.fitToGame(id, '1.21.11')
-    assert.deepEqual(
-      readdirSync(dir).filter(name => name.endsWith('.jar')),
-      [on],
-    )
+    assert.deepEqual(modsOn(dir), [on])
   }
 })
 
 test('a newer release that the player has given up stays off, whatever they switch or try', async t => {
   const { id, dir } = emptyInstance()
-  const games = { 'oars-1.jar': '1.21.11', 'oars-2.jar': '1.21.11', 'oars-3.jar': '26.2' }
-  for (const [name, minecraft] of Object.entries(games)) {
-    const version = name.replace(/\D/g, '')
-    writeFileSync(join(dir, name), fabricMod('oars', { version, depends: { minecraft } }))
-  }
+  addReleases(dir, 'oars', { 1: '1.21.11', 2: '1.21.11', 3: '26.2' })
   instances.update(id, { version: '1.21.11' })
   for (const name of ['oars-2.jar', 'oars-3.jar']) await mods.setEnabled(id, name, false)
   const { statSync } = fs
@@ -92,60 +104,34 @@ test('a newer release that the player has given up stays off, whatever they swit
     const status = statSync(path, options)
     return /oars-[23]/.test(path) ? Object.assign(status ?? {}, { ctimeMs: 0 }) : status
   })
-  const on = () => readdirSync(dir).filter(name => name.endsWith('.jar'))
   for (const [version, expected] of [
     ['26.2', 'oars-3.jar'],
     ['1.21.11', 'oars-1.jar'],
   ] as const) {
-    const before = instances.requireInstance(id).version
-    instances.update(id, { version })
-    await mods.fitToGame(id, before)
-    assert.deepEqual(on(), [expected])
+    await changeVersion(id, version)
+    assert.deepEqual(modsOn(dir), [expected])
   }
   for (const enabled of [true, false, true]) await mods.setEnabledBulk(id, enabled)
-  assert.deepEqual(on(), ['oars-1.jar'])
+  assert.deepEqual(modsOn(dir), ['oars-1.jar'])
 })
 
 test('a newer release that can’t run in an old version of the game is back after it', async () => {
   const { id, dir } = emptyInstance()
-  const crop = { 'assets/farm/blockstates/crop.json': '' }
-  for (const [version, minecraft] of [
-    ['1', '>=1.20'],
-    ['2', '>=26.1'],
-  ] as const) {
-    writeFileSync(
-      join(dir, `farm-${version}.jar`),
-      fabricMod('farm', { version, depends: { minecraft } }, crop),
-    )
-  }
+  addReleases(dir, 'farm', { 1: '>=1.20', 2: '>=26.1' }, { 'assets/farm/blockstates/crop.json': '' })
   await mods.setEnabled(id, 'farm-1.jar', false)
   instances.update(id, { version: '26.2' })
   for (const [version, on] of [
     ['1.21.11', 'farm-1.jar'],
     ['26.2', 'farm-2.jar'],
   ] as const) {
-    const before = instances.requireInstance(id).version
-    instances.update(id, { version })
-    await mods.fitToGame(id, before)
-    assert.deepEqual(
-      readdirSync(dir).filter(name => name.endsWith('.jar')),
-      [on],
-    )
+    await changeVersion(id, version)
+    assert.deepEqual(modsOn(dir), [on])
   }
 })
 
 test('of a mod that is there for several versions of the game, worlds only need the release that can run', async () => {
   const { id, dir } = emptyInstance()
-  const boat = { 'assets/boats/blockstates/boat.json': '' }
-  for (const [version, minecraft] of [
-    ['2', '1.21.11'],
-    ['3', '26.3'],
-  ] as const) {
-    writeFileSync(
-      join(dir, `boats-${version}.jar`),
-      fabricMod('boats', { version, depends: { minecraft } }, boat),
-    )
-  }
+  addReleases(dir, 'boats', { 2: '1.21.11', 3: '26.3' }, { 'assets/boats/blockstates/boat.json': '' })
   const { mods: listed } = await mods.list(id)
   const releasesFor = async (game: string) => {
     const others = await mods.releasesForOthers(game, listed)

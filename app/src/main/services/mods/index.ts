@@ -20,7 +20,7 @@ export { noteSeenInWorlds } from './mod-index.js'
 export { disabledForm, formsOf, freeName, setAsideForm } from './names.js'
 export { fitToGame, replaceOthers } from './other-versions.js'
 export { passedOver, releasesFor, releasesForOthers } from './passed-over.js'
-export { remove, removedFiles, trashFolder, unusedFile } from './removal.js'
+export { remove, removedFiles, trashFolder, unusedFiles } from './removal.js'
 export { findSame } from './same-mod.js'
 export { stagingFolder } from './staging.js'
 export {

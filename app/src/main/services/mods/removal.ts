@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import type { ModRemoveResult } from '../../../shared/records/mods.js'
 import { flushFolder, listFolder, makeFolder, moveFile } from '../../util/files.js'
@@ -6,7 +5,7 @@ import { logger } from '../../util/logger.js'
 import * as instances from '../instances.js'
 import { paths } from '../paths.js'
 import { isManaged } from '../server-mod-names.js'
-import { disabledForm, enabledForm, fileNameOf, formsOf } from './names.js'
+import { enabledForm, fileNameOf, isDisabled, ownNameOf } from './names.js'
 import { fileError, managedError, resolveModFile } from './switching.js'
 
 const log = logger.scope('mods')
@@ -20,16 +19,18 @@ export function removedFiles(instanceId: string): { name: string; removedAt: num
   )
 }
 
-/** The file of a mod that is off or was removed. Undefined if it's on, or nobody knows where it is. */
-export function unusedFile(instanceId: string, name: string): string | undefined {
-  const inFolder = [enabledForm(name), disabledForm(name)].map(form =>
-    join(instances.modsPath(instanceId), form),
-  )
-  const present = inFolder.find(path => existsSync(path))
-  if (present !== undefined) return present === inFolder[0] ? undefined : present
-  const removed = removedFiles(instanceId).filter(file => formsOf(name).includes(file.name))
-  const [last] = removed.sort((one, other) => other.removedAt - one.removedAt)
-  return last && join(trashFolder(instanceId), String(last.removedAt), last.name)
+/** Where the files of mods are that are off or were removed, by the names that they have when they're on. */
+export function unusedFiles(instanceId: string): ReadonlyMap<string, string> {
+  const unused = new Map<string, string>()
+  const removed = removedFiles(instanceId).sort((one, other) => one.removedAt - other.removedAt)
+  for (const { name, removedAt } of removed) {
+    unused.set(enabledForm(name), join(trashFolder(instanceId), String(removedAt), name))
+  }
+  const dir = instances.modsPath(instanceId)
+  const present = listFolder(dir)
+  for (const name of present.filter(isDisabled)) unused.set(enabledForm(name), join(dir, name))
+  for (const name of present) unused.delete(ownNameOf(name) ?? name)
+  return unused
 }
 
 export function trashFolder(instanceId: string): string {

@@ -20,6 +20,7 @@ import { refuseMissingMods } from '#app/main/services/minecraft/launch/refusals.
 import { watchArrivals } from '#app/main/services/minecraft/worlds/arriving.js'
 import { contentOf, modsInGame, otherMods } from '#app/main/services/minecraft/worlds/game-mods.js'
 import { missingIn } from '#app/main/services/minecraft/worlds/missing-mods.js'
+import { modsOf, noteMods } from '#app/main/services/minecraft/worlds/mod-list.js'
 import {
   noteBroughtWorlds,
   noteOpenWorlds,
@@ -772,5 +773,16 @@ test('nobody is warned of a mod that is off or removed if nothing of it is in th
     await missed('Home'),
     ['boats', 'carts', 'dragons', 'sky', 'tool-belt'],
     'they may have been used since',
+  )
+})
+
+test('the list of a stranger’s world names no file outside the mods folder', () => {
+  const { id } = emptyInstance()
+  const home = bring(id, 'Home')
+  const boats = { id: 'boats', name: 'Boats', version: '1', file: '../../../boats.jar' }
+  noteMods(home, { gameVersion: '26.2', mods: [boats], savedAt: 0 })
+  assert.deepEqual(
+    modsOf(home)?.mods.map(({ file }) => file),
+    ['boats.jar'],
   )
 })

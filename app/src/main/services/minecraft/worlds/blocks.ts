@@ -69,11 +69,6 @@ export async function blocksIn(world: string, since: number, longestMs = LONGEST
   return names
 }
 
-/** The chunk with this block. */
-export function chunkAt(x: number, z: number): Chunk {
-  return { x: x >> 4, z: z >> 4 }
-}
-
 /** The same for what is around these places of the overworld, in chunks. */
 export async function blocksAround(
   world: string,
@@ -98,6 +93,11 @@ export async function blocksAround(
     }
   }
   return names
+}
+
+/** The chunk with this block. */
+export function chunkAt(x: number, z: number): Chunk {
+  return { x: x >> 4, z: z >> 4 }
 }
 
 /**

@@ -3,7 +3,7 @@
  * computers and give them to friends, and the game opens them there without these mods, too.
  */
 import { readFileSync, statSync } from 'node:fs'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { withoutTurns } from '../../../../shared/reading-direction.js'
 import { messageOf } from '../../../util/errors.js'
@@ -139,7 +139,8 @@ function readMod(value: unknown): NeededMod | undefined {
     id: String(id),
     name: shortened(String(name)),
     version: shortened(String(version)),
-    file: String(file),
+    // A stranger's list mustn't lead out of the mods folder.
+    file: basename(String(file)),
     missedSince: numberOf(missedSince),
     missedAt: numberOf(missedAt),
     triedFor: numberOf(triedFor),

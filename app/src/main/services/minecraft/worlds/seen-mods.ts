@@ -10,7 +10,6 @@ import { LONGEST_COPY_MS, mostWanted, savedAt, writtenAt } from '../../world-dat
 import { blocksIn, modsSeenIn, ownersOf, sizeOfPlaces } from './blocks.js'
 import {
   GAME,
-  isOnlyNamed,
   isSameId,
   modsOf,
   type NeededMod,
@@ -89,6 +88,7 @@ export async function forgetUnusedMods(
   { longestMs, isLast = false, mayGoOn = (): boolean => true }: SearchLimits,
 ): Promise<void> {
   const end = performance.now() + longestMs
+  const unused = mods.unusedFiles(instanceId)
   for (const world of mostWanted(worlds)) {
     // A part of it may still be on its way.
     const cameAt = Math.max(bornAt(world), wasOpenHereLast(world) ? 0 : writtenAt(world))
@@ -96,7 +96,7 @@ export async function forgetUnusedMods(
     const jars = new Map<string, string>()
     for (const mod of modsOf(world)?.mods ?? []) {
       const isSettled = mod.isUsed !== undefined || mod.triedFor !== undefined
-      const jar = isSettled || isOnlyNamed(mod) ? undefined : mods.unusedFile(instanceId, mod.file)
+      const jar = isSettled ? undefined : unused.get(mod.file)
       if (jar !== undefined) jars.set(mod.id, jar)
     }
     if (jars.size === 0) continue

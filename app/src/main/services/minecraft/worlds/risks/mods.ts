@@ -85,6 +85,7 @@ export async function modRisks(
   const missing = await Promise.all(
     openableWorlds(instanceId, inGame).map(async world => {
       const mods = await missingIn(world, inGame)
+      if (mods.length === 0) return []
       const others = (await needsOf(world, inGame)).mods.filter(
         ({ id, triedFor }) => triedFor === undefined && !mods.some(mod => mod.id === id),
       )
@@ -134,8 +135,8 @@ function lossRisk(loss: Loss, lost: readonly LostMod[], instanceId: string, inGa
         [...new Set(lacks), ...(wasOpen ? [AFTER_LOOK] : [])],
         [],
       ),
-      // In another version, the mods may be able to run.
       ...stakeOf('present', [...new Set(present)], []),
+      // In another version, the mods may be able to run.
       ...(areUnplayed ? [] : stakeOf('game', [inGame.gameVersion], [])),
     ],
   }
